@@ -1,0 +1,69 @@
+# The build's vocabulary: how a folder adds its sources, tests and benchmarks.
+#
+#   zelk_sources(a.cpp ...)          into the kernel library
+#   zelk_width_sources(a.cpp ...)    into it twice, for 32-bit and for 64-bit indices
+#   zelk_test(NAME a.cpp ...)        a test program, run by CTest
+#   zelk_width_test(NAME a.cpp ...)  the same for both index widths: NAME_i4 and NAME_i8
+#   zelk_bench(NAME a.cpp ...)       a benchmark program
+
+option(ZELK_SANITIZE "Build with the address and undefined-behaviour sanitizers" OFF)
+option(ZELK_BENCH "Build the benchmark programs" ON)
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_C_VISIBILITY_PRESET hidden)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+find_program(ZELK_CCACHE ccache)
+if(ZELK_CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${ZELK_CCACHE})
+endif()
+
+# Libraries and programs share one folder: the kernel library looks for the core library beside itself.
+set(ZELK_BIN ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${ZELK_BIN})
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${ZELK_BIN})
+
+# Rounding is part of every contract: the compiler fuses and reorders nothing by itself.
+add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-math-errno -Wall -Wextra -Werror -Wno-psabi)
+add_link_options(-Wl,-z,defs)
+include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/src)
+
+if(ZELK_SANITIZE)
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=address,undefined)
+endif()
+
+function(zelk_sources)
+  list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  target_sources(zelk_kernels PRIVATE ${ARGN})
+endfunction()
+
+function(zelk_width_sources)
+  list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
+  target_sources(zelk_kernels_i4 PRIVATE ${ARGN})
+  target_sources(zelk_kernels_i8 PRIVATE ${ARGN})
+endfunction()
+
+function(zelk_test name)
+  add_executable(test_${name} ${ARGN})
+  target_link_libraries(test_${name} PRIVATE zelk_test_support zelk_kernels GTest::gtest_main)
+  add_test(NAME ${name} COMMAND test_${name} --gtest_brief=1)
+  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
+endfunction()
+
+function(zelk_width_test name)
+  foreach(bits 32 64)
+    math(EXPR bytes "${bits} / 8")
+    zelk_test(${name}_i${bytes} ${ARGN})
+    target_compile_definitions(test_${name}_i${bytes} PRIVATE ZELK_INDEX_BITS=${bits})
+  endforeach()
+endfunction()
+
+function(zelk_bench name)
+  add_executable(bench_${name} ${ARGN})
+  target_link_libraries(bench_${name} PRIVATE zelk_kernels benchmark::benchmark_main)
+endfunction()

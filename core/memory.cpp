@@ -1,0 +1,49 @@
+// The allocator: aligned blocks, counted, with failures on demand.
+#include <atomic>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/zelk_core.h"
+#include "core/zelk_core_settings.h"
+
+static std::atomic<int64_t> live_blocks{0};
+static std::atomic<int64_t> allocations{0};
+static std::atomic<int64_t> successes_left{-1};
+static std::atomic<int> refuse{0};
+
+void zelk_core_fail_allocation(int64_t successes) { successes_left = successes; }
+void zelk_core_refuse_allocations(int on) { refuse = on; }
+int64_t zelk_core_live_blocks() { return live_blocks; }
+int64_t zelk_core_allocations() { return allocations; }
+
+void *zelk_serv_allocate(size_t bytes, int alignment) {
+  if (refuse) return nullptr;
+  if (successes_left >= 0 && successes_left-- == 0) return nullptr;
+  size_t unit = alignment < 16 ? 16 : alignment;
+  if (bytes > SIZE_MAX / 2) return nullptr;
+  size_t rounded = (bytes + unit) / unit * unit;
+  void *block = std::aligned_alloc(unit, rounded);
+  if (block) {
+    ++live_blocks;
+    ++allocations;
+  }
+  return block;
+}
+
+void zelk_serv_deallocate(void *block) {
+  if (block) --live_blocks;
+  std::free(block);
+}
+
+void *zelk_serv_malloc(size_t bytes, int alignment) { return zelk_serv_allocate(bytes, alignment); }
+
+void *zelk_serv_calloc(size_t count, size_t bytes, int alignment) {
+  size_t all;
+  if (__builtin_mul_overflow(count, bytes, &all)) return nullptr;
+  void *block = zelk_serv_allocate(all, alignment);
+  if (block) std::memset(block, 0, all);
+  return block;
+}
+
+void zelk_serv_free(void *block) { zelk_serv_deallocate(block); }

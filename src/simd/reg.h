@@ -1,0 +1,192 @@
+// Vector registers over float and double, and the few operations that kernels are written in.
+//
+// reg<T> is a full 256-bit register, reg<T, n> a narrower one. They add, subtract, multiply and compare with the
+// plain operators, each result rounded; fma() rounds once. A template that takes any of these types also takes the
+// scalar T, so that one formula serves the vector loop and its last elements with the same bits.
+// Complex elements lie in registers as they do in memory: real and imaginary parts alternate.
+#pragma once
+
+#include <immintrin.h>
+
+#include <cstdint>
+#include <cstring>
+
+#include "simd/element.h"
+
+#define ZELK_INLINE inline __attribute__((always_inline))
+
+namespace zelk {
+
+namespace detail {
+template <class T, int n> struct register_of {
+  typedef T type __attribute__((vector_size(n * sizeof(T))));
+};
+template <class T> struct register_of<T, 1> {
+  using type = T;
+};
+
+template <class V> struct register_traits {
+  using real = std::remove_cvref_t<decltype(std::declval<V>()[0])>;
+  static constexpr int lanes = sizeof(V) / sizeof(real);
+};
+template <> struct register_traits<float> {
+  using real = float;
+  static constexpr int lanes = 1;
+};
+template <> struct register_traits<double> {
+  using real = double;
+  static constexpr int lanes = 1;
+};
+} // namespace detail
+
+template <class T, int n = 32 / sizeof(T)> using reg = typename detail::register_of<T, n>::type;
+
+template <class V> using lane_type = typename detail::register_traits<V>::real;
+template <class V> inline constexpr int lanes = detail::register_traits<V>::lanes;
+
+// ---- memory: any address ----
+
+template <class V> ZELK_INLINE V load(const void *p) {
+  V v;
+  std::memcpy(&v, p, sizeof v);
+  return v;
+}
+
+template <class V> ZELK_INLINE void store(void *p, V v) { std::memcpy(p, &v, sizeof v); }
+
+namespace detail {
+// The window that starts at entry 8 - n has its first n words set.
+alignas(64) inline constexpr int32_t mask_words[16] = {-1, -1, -1, -1, -1, -1, -1, -1, 0, 0, 0, 0, 0, 0, 0, 0};
+} // namespace detail
+
+// Words set for the first `count` lanes of a full register over T.
+template <class T> ZELK_INLINE __m256i lane_mask(int64_t count) {
+  return load<__m256i>(detail::mask_words + 8 - count * (sizeof(T) / 4));
+}
+
+// The first `count` lanes from memory, zeros in the others. Nothing behind them is read.
+template <class V> ZELK_INLINE V load_part(const void *p, int64_t count) {
+  if constexpr (sizeof(V) == 32 && sizeof(lane_type<V>) == 8) {
+    return V(_mm256_maskload_pd(static_cast<const double *>(p), lane_mask<double>(count)));
+  } else if constexpr (sizeof(V) == 32) {
+    return V(_mm256_maskload_ps(static_cast<const float *>(p), lane_mask<float>(count)));
+  } else {
+    V v{};
+    std::memcpy(&v, p, count * sizeof(lane_type<V>));
+    return v;
+  }
+}
+
+// Stores the first `count` lanes, fewer than all, and touches nothing behind them. In halving pieces: masked stores
+// are slow on many processors.
+template <class V> ZELK_INLINE void store_part(void *p, V v, int64_t count) {
+  using T = lane_type<V>;
+  T *to = static_cast<T *>(p);
+  if constexpr (lanes<V> == 8) {
+    reg<T, 4> low = __builtin_shufflevector(v, v, 0, 1, 2, 3);
+    if (count & 4) {
+      store(to, low);
+      to += 4;
+      low = __builtin_shufflevector(v, v, 4, 5, 6, 7);
+    }
+    store_part(to, low, count & 3);
+  } else if constexpr (lanes<V> == 4) {
+    reg<T, 2> low = __builtin_shufflevector(v, v, 0, 1);
+    if (count & 2) {
+      store(to, low);
+      to += 2;
+      low = __builtin_shufflevector(v, v, 2, 3);
+    }
+    if (count & 1) store(to, T(low[0]));
+  } else if constexpr (lanes<V> == 2) {
+    if (count & 1) store(to, T(v[0]));
+  }
+}
+
+// ---- lanes ----
+
+template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
+  if constexpr (lanes<V> == 1) {
+    return x;
+  } else {
+    return x - V{};
+  }
+}
+
+// a, b, a, b ...: one complex constant for every element of a register.
+template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
+  V v;
+  for (int i = 0; i < lanes<V>; i += 2) {
+    v[i] = a;
+    v[i + 1] = b;
+  }
+  return v;
+}
+
+template <class V> ZELK_INLINE auto low_half(V v) {
+  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 0, 1, 2, 3);
+  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 0, 1);
+  else return v[0];
+}
+
+template <class V> ZELK_INLINE auto high_half(V v) {
+  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 4, 5, 6, 7);
+  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 2, 3);
+  else return v[1];
+}
+
+// (im, re) for every (re, im).
+template <class V> ZELK_INLINE V swap_pairs(V v) {
+  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 1, 0, 3, 2, 5, 4, 7, 6);
+  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 1, 0, 3, 2);
+  else return __builtin_shufflevector(v, v, 1, 0);
+}
+
+// (re, re) for every (re, im), and (im, im).
+template <class V> ZELK_INLINE V real_parts(V v) {
+  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 0, 0, 2, 2, 4, 4, 6, 6);
+  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 0, 0, 2, 2);
+  else return __builtin_shufflevector(v, v, 0, 0);
+}
+template <class V> ZELK_INLINE V imaginary_parts(V v) {
+  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 1, 1, 3, 3, 5, 5, 7, 7);
+  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 1, 1, 3, 3);
+  else return __builtin_shufflevector(v, v, 1, 1);
+}
+
+// ---- arithmetic with one rounding ----
+
+// a * b + c, rounded once. Write fma(a, b, -c) for a * b - c and fma(-a, b, c) for c - a * b: the sign is free.
+template <class V> ZELK_INLINE V fma(V a, V b, V c) {
+  if constexpr (std::is_same_v<V, float>) {
+    return __builtin_fmaf(a, b, c);
+  } else if constexpr (std::is_same_v<V, double>) {
+    return __builtin_fma(a, b, c);
+  } else if constexpr (sizeof(V) == 8) { // two floats, in the low half of a 128-bit register
+    using wide = reg<float, 4>;
+    wide r = fma(wide{a[0], a[1]}, wide{b[0], b[1]}, wide{c[0], c[1]});
+    return V{r[0], r[1]};
+  } else if constexpr (sizeof(V) == 32 && lanes<V> == 4) {
+    return V(_mm256_fmadd_pd(__m256d(a), __m256d(b), __m256d(c)));
+  } else if constexpr (sizeof(V) == 32) {
+    return V(_mm256_fmadd_ps(__m256(a), __m256(b), __m256(c)));
+  } else if constexpr (lanes<V> == 2) {
+    return V(_mm_fmadd_pd(__m128d(a), __m128d(b), __m128d(c)));
+  } else {
+    return V(_mm_fmadd_ps(__m128(a), __m128(b), __m128(c)));
+  }
+}
+
+template <class V> ZELK_INLINE V abs(V v) {
+  if constexpr (std::is_same_v<V, float>) {
+    return __builtin_fabsf(v);
+  } else if constexpr (std::is_same_v<V, double>) {
+    return __builtin_fabs(v);
+  } else {
+    using word = std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>;
+    typedef word words __attribute__((vector_size(sizeof(V))));
+    return V(words(v) & (words{} + ~(word(1) << (sizeof(word) * 8 - 1))));
+  }
+}
+
+} // namespace zelk

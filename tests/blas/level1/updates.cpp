@@ -1,0 +1,61 @@
+// axpy and axpby: every element follows one formula, wherever it lies.
+#include "tests/blas/level1/vectors.h"
+
+namespace zelk::test {
+
+template <class T> T number(double re, double im) {
+  using R = real_of<T>;
+  if constexpr (is_complex<T>) return {R(re), R(im)};
+  else return T(re);
+}
+
+template <class R> R times_plus(R a, R x, R y) { return std::fma(a, x, y); }
+template <class T> T times_plus(T a, T x, T y) requires is_complex<T> {
+  return {std::fma(-a.im, x.im, std::fma(a.re, x.re, y.re)), std::fma(a.im, x.re, std::fma(a.re, x.im, y.im))};
+}
+template <class R> R times(R a, R x) { return a * x; }
+template <class T> T times(T a, T x) requires is_complex<T> {
+  return {std::fma(a.re, x.re, -(a.im * x.im)), std::fma(a.re, x.im, a.im * x.re)};
+}
+
+template <class T> struct update_case {
+  const char *name;
+  void(*axpy) ZELK_AXPY_ARGS(T);
+  void(*axpby) ZELK_AXPBY_ARGS(T);
+  bool axpy_skips_zero;
+};
+
+template <class T> void check(const update_case<T> &c) {
+  SCOPED_TRACE(c.name);
+  const T alpha = number<T>(0.7, -1.3), beta = number<T>(-0.2, 0.4), zero = number<T>(0, 0), one = number<T>(1, 0);
+  expect_elementwise<T>(
+      "axpy", [&](auto n, auto x, auto incx, auto y, auto incy) { c.axpy(n, &alpha, x, incx, y, incy); },
+      [&](T &x, T &y) { y = times_plus(alpha, x, y); });
+  expect_elementwise<T>(
+      "axpby", [&](auto n, auto x, auto incx, auto y, auto incy) { c.axpby(n, &alpha, x, incx, &beta, y, incy); },
+      [&](T &x, T &y) { y = times_plus(alpha, x, times(beta, y)); });
+
+  // beta = 0 doesn't read y.
+  const int64_t n = 21, unit = 1;
+  const std::vector<T> x = rough_numbers<T>(n), not_a_number = nans<T>(n);
+  std::vector<T> y = not_a_number, want = x;
+  for (T &v : want) v = times(alpha, v);
+  c.axpby(&n, &alpha, x.data(), &unit, &zero, y.data(), &unit);
+  EXPECT_TRUE(same_bits(y, want));
+
+  // alpha = 0: x isn't looked at, but where the contract says that it computes.
+  y = x;
+  c.axpby(&n, &zero, not_a_number.data(), &unit, &one, y.data(), &unit);
+  EXPECT_TRUE(same_bits(y, x));
+  c.axpy(&n, &zero, not_a_number.data(), &unit, y.data(), &unit);
+  EXPECT_EQ(same_bits(y, x), c.axpy_skips_zero);
+}
+
+TEST(updates, axpy_and_axpby) {
+  check<float>({"s", zelk_blas_avx2_xsaxpy, zelk_blas_avx2_xsaxpby, true});
+  check<double>({"d", zelk_blas_avx2_xdaxpy, zelk_blas_avx2_xdaxpby, false});
+  check<zelk_complex_float>({"c", zelk_blas_avx2_xcaxpy, zelk_blas_avx2_xcaxpby, true});
+  check<zelk_complex_double>({"z", zelk_blas_avx2_xzaxpy, zelk_blas_avx2_xzaxpby, true});
+}
+
+} // namespace zelk::test
