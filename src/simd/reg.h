@@ -115,12 +115,10 @@ template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
 
 // a, b, a, b ...: one complex constant for every element of a register.
 template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
-  V v;
-  for (int i = 0; i < lanes<V>; i += 2) {
-    v[i] = a;
-    v[i + 1] = b;
-  }
-  return v;
+  const V x = broadcast<V>(a), y = broadcast<V>(b);
+  if constexpr (lanes<V> == 8) return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
+  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(x, y, 0, 5, 2, 7);
+  else return V{a, b};
 }
 
 template <class V> ZELK_INLINE auto low_half(V v) {
