@@ -1,0 +1,73 @@
+// Sparse test matrices and their dense copies, for all classic families.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "simd/width.h"
+#include "tests/support/fill.h"
+
+namespace zelk::ZELK_WIDTH::test {
+
+using namespace zelk::test;
+
+// How a matrix is drawn.
+struct shape {
+  int64_t rows, columns;
+  int64_t most = 6;         // entries a row, at most: each row draws its own number
+  int base = 0;             // of columns and positions
+  bool sorted = false;      // columns ascend in every row
+  bool has_diagonal = true; // every row stores its diagonal, somewhere
+  int64_t every_row = -1;   // the same number of entries in every row
+};
+
+// Compressed rows: row i holds the positions pointers[i] to pointers[i + 1] - 1, both counted from `base`.
+template <class T> struct sparse_matrix {
+  int64_t rows, columns;
+  int base;
+  std::vector<T> values;
+  std::vector<index_t> indices, pointers;
+
+  const index_t *begins() const { return pointers.data(); }
+  const index_t *ends() const { return pointers.data() + 1; }
+};
+
+// Columns are distinct within a row. Values are small whole numbers, or rough ones that show the order of a sum.
+template <class T> sparse_matrix<T> draw(shape s, uint64_t seed = 1, bool rough = false) {
+  random_source random(seed);
+  sparse_matrix<T> a{s.rows, s.columns, s.base, {}, {}, {index_t(s.base)}};
+  for (int64_t i = 0; i < s.rows; ++i) {
+    int64_t wanted = std::min(s.every_row >= 0 ? s.every_row : random.below(s.most + 1), s.columns);
+    std::vector<index_t> row;
+    if (s.has_diagonal && i < s.columns && s.columns > 0) row.push_back(i);
+    while (int64_t(row.size()) < wanted) {
+      index_t j = random.below(s.columns);
+      if (std::find(row.begin(), row.end(), j) == row.end()) row.push_back(j);
+    }
+    if (s.sorted)
+      std::sort(row.begin(), row.end());
+    else if (row.size() > 1)
+      std::swap(row[0], row[random.below(row.size())]);
+    for (index_t j : row) a.indices.push_back(j + s.base);
+    a.pointers.push_back(a.indices.size() + s.base);
+  }
+  a.values = rough ? rough_numbers<T>(a.indices.size(), seed + 1) : whole_numbers<T>(a.indices.size(), seed + 1);
+  return a;
+}
+
+// Row-major, `columns` elements a row. Repeated entries add up.
+template <class T> std::vector<T> dense(const sparse_matrix<T> &a) {
+  std::vector<T> all(a.rows * a.columns);
+  for (int64_t i = 0; i < a.rows; ++i) {
+    for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p) {
+      T &x = all[i * a.columns + a.indices[p] - a.base];
+      if constexpr (is_complex<T>)
+        x = {x.re + a.values[p].re, x.im + a.values[p].im};
+      else
+        x += a.values[p];
+    }
+  }
+  return all;
+}
+
+} // namespace zelk::ZELK_WIDTH::test
