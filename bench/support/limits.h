@@ -59,6 +59,7 @@ inline auto traffic_limit(traffic kind, double bytes) {
     if (kind == traffic::reading) {
       V s[4] = {};
       for (size_t i = 0; i < n; i += 16) {
+#pragma GCC unroll 4
         for (int j = 0; j < 4; ++j) s[j] += load<V>(p + i + 4 * j);
       }
       benchmark::DoNotOptimize(s[0] + s[1] + s[2] + s[3]);
@@ -66,6 +67,7 @@ inline auto traffic_limit(traffic kind, double bytes) {
       V one = broadcast<V>(1.0);
       asm("" : "+x"(one)); // the compiler must not see that nothing changes
       for (size_t i = 0; i < n; i += 16) {
+#pragma GCC unroll 4
         for (int j = 0; j < 4; ++j) store(p + i + 4 * j, load<V>(p + i + 4 * j) * one);
       }
       benchmark::ClobberMemory();
