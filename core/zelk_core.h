@@ -29,6 +29,16 @@ ZELK_EXPORT void zelk_serv_lock(int32_t *word);
 ZELK_EXPORT void zelk_serv_unlock(int32_t *word);
 ZELK_EXPORT void zelk_serv_thread_yield(void);
 
+/* ---- public routines ---- */
+
+/* y := alpha * x + y, with 32-bit and with 64-bit integers. */
+#define ZELK_CORE_AXPY(name, I, T)                                                                                     \
+  ZELK_EXPORT void name(const I *n, const T *alpha, const T *x, const I *incx, T *y, const I *incy)
+ZELK_CORE_AXPY(zelk_blas_lp64_saxpy, int32_t, float);
+ZELK_CORE_AXPY(zelk_blas_lp64_daxpy, int32_t, double);
+ZELK_CORE_AXPY(zelk_blas_saxpy, int64_t, float);
+ZELK_CORE_AXPY(zelk_blas_daxpy, int64_t, double);
+
 ZELK_END
 
 #endif
