@@ -35,7 +35,7 @@ template <class Value> struct table_entry {
   real_members<Value> narrow, wide; // 32-bit and 64-bit indices
 };
 
-template <class Value, int n> consteval Value find(const table_entry<Value> (&table)[n], member m, bool wide_index) {
+template <class Value, int n> constexpr Value find(const table_entry<Value> (&table)[n], member m, bool wide_index) {
   const char letters[] = {char(m.operation), char(m.kind), char(m.triangle), char(m.diagonal)};
   for (const auto &entry : table) {
     bool found = true;
