@@ -7,6 +7,7 @@
 #include "simd/width.h"
 #include "spblas/member.h"
 #include "tests/support/fill.h"
+#include "tests/support/guarded.h"
 
 namespace zelk::ZELK_WIDTH::test {
 
@@ -55,6 +56,16 @@ template <class T> sparse_matrix<T> draw(shape s, uint64_t seed = 1, bool rough 
   a.values = rough ? rough_numbers<T>(a.indices.size(), seed + 1) : whole_numbers<T>(a.indices.size(), seed + 1);
   return a;
 }
+
+// The four arrays that the kernels take.
+template <class T> struct csr_arrays {
+  guarded<T> values;
+  guarded<index_t> columns, begins, ends;
+  explicit csr_arrays(const sparse_matrix<T> &a, size_t odd_bytes = 0)
+      : values(a.values, odd_bytes), columns(a.indices, odd_bytes),
+        begins(std::vector<index_t>(a.begins(), a.begins() + a.rows), odd_bytes),
+        ends(std::vector<index_t>(a.ends(), a.ends() + a.rows), odd_bytes) {}
+};
 
 // Row-major, `columns` elements a row. Repeated entries add up.
 template <class T> std::vector<T> dense(const sparse_matrix<T> &a) {

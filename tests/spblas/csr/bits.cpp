@@ -185,10 +185,38 @@ template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS
 #define CHECK_SPREAD(T, name) CHECK(check_spread<T>, name, __mvout_par)
 #define CHECK_WHOLE(T, name) CHECK(check_whole<T>, name, __mvout_seq)
 
-TEST(csr_bits, products) {
-  ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_ROWS)
-  ZELK_CSR_REAL_SPREAD_PRODUCTS(CHECK_SPREAD)
-  ZELK_CSR_REAL_WHOLE_PRODUCTS(CHECK_WHOLE)
+TEST(csr_bits, products){ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_ROWS) ZELK_CSR_REAL_SPREAD_PRODUCTS(CHECK_SPREAD)
+                             ZELK_CSR_REAL_WHOLE_PRODUCTS(CHECK_WHOLE)}
+
+TEST(csr_bits, products_of_three_arrays) {
+  const std::vector<double> x = rough_numbers<double>(n, 2), old = rough_numbers<double>(n, 3);
+  const member everything = member_named("dcsr1ng__f");
+  for_lengths<double>(1, false, [&](const rough_matrix<double> &m) {
+    std::vector<double> y = old, want = old;
+    const row_sum how = wide_index ? row_sum{} : row_sum{.block = 4, .sums = 4};
+    for (int64_t i = 0; i < n; ++i) want[i] = add_up<double>(how, terms_of(m.rows[i], i, x, everything));
+    ZELK_SPBLAS(dcsr1ng__f__gemvout_par)
+    (&first, &n, nullptr, nullptr, nullptr, m.a.values.data(), m.a.indices.data(), m.a.begins(), nullptr, x.data(),
+     y.data());
+    EXPECT_TRUE(same_bits(y, want));
+  });
+  for_lengths<double>(0, false, [&](const rough_matrix<double> &m) {
+    std::vector<double> y = old, want = old;
+    const row_sum how{.block = wide_index ? 0 : 8, .sums = 8, .rounded_rest = true, .quarters = true};
+    for (int64_t i = 0; i < n; ++i) {
+      row_of<double> row = m.rows[i];
+      if (row.back().column == i) {
+        want[i] = std::fma(x[i], row.back().value, want[i]);
+        row.pop_back();
+      }
+      for (auto [j, v] : row) want[j] = std::fma(x[i], v, want[j]);
+      want[i] += add_up<double>(how, terms_of(row, i, x, everything));
+    }
+    const index_t lower = 1, base = 0;
+    ZELK_SPBLAS(dcsrsymmvs)
+    (&lower, &n, m.a.values.data(), m.a.indices.data(), m.a.begins(), x.data(), y.data(), nullptr, &base);
+    EXPECT_TRUE(same_bits(y, want));
+  });
 }
 
 // ---- solves ----

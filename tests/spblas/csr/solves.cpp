@@ -3,7 +3,6 @@
 
 #include "core/zelk_core_settings.h"
 #include "tests/spblas/matrices.h"
-#include "tests/support/guarded.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH::test {
@@ -59,29 +58,30 @@ template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(i
   const T alpha = 4;
   system<T> s = system_for<T>(me, 1, false, alpha);
   const index_t n = 150;
-  guarded<T> val(s.a.values), x(n);
-  guarded<index_t> indx(s.a.indices), pntrb(std::vector<index_t>(s.a.begins(), s.a.begins() + n)),
-      pntre(std::vector<index_t>(s.a.ends(), s.a.ends() + n));
+  const csr_arrays<T> in(s.a);
+  guarded<T> x(n);
   for (int64_t i = 0; i < n; ++i) x[i] = s.sides.at(i, 0);
-  kernel(&n, &alpha, val, indx, pntrb, pntre, x);
+  kernel(&n, &alpha, in.values, in.columns, in.begins, in.ends, x);
   for (int64_t i = 0; i < n; ++i) ASSERT_EQ(x[i], s.solutions.at(i, 0)) << i;
 }
 
 template <class T> void check_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
   const T alpha = 4;
-  const index_t n = 150, count = 15, none = 0;
+  const index_t n = 150, count = 15;
   const bool sorted = me.base == 1 && !me.is_transposed() && !me.is_lower();
   system<T> s = system_for<T>(me, count, sorted, alpha);
-  guarded<T> val(s.a.values);
-  guarded<index_t> indx(s.a.indices), pntrb(std::vector<index_t>(s.a.begins(), s.a.begins() + n)),
-      pntre(std::vector<index_t>(s.a.ends(), s.a.ends() + n));
   const index_t ld = s.sides.ld;
   for (bool memory_is_short : {false, true}) {
     // The columns 2 to 15 in two calls; the first one stays as it is.
-    guarded<T> b(s.sides.all);
+    // The second time everything lies at odd addresses, and the stored columns are shifted.
+    const size_t odd_bytes = memory_is_short;
+    const index_t shift = memory_is_short ? 3 : 0, coff = me.base ? -shift : shift;
+    for (index_t &j : s.a.indices) j += shift;
+    const csr_arrays<T> in(s.a, odd_bytes);
+    guarded<T> b(s.sides.all, odd_bytes);
     zelk_core_refuse_allocations(memory_is_short);
     for (auto [first, last] : {std::pair<index_t, index_t>{2, 12}, {13, 12}, {13, 15}})
-      kernel(&first, &last, &n, &count, &alpha, val, indx, pntrb, pntre, b, &ld, &none);
+      kernel(&first, &last, &n, &count, &alpha, in.values, in.columns, in.begins, in.ends, b, &ld, &coff);
     zelk_core_refuse_allocations(false);
     block<T> expected = s.solutions;
     for (int64_t i = 0; i < n; ++i) expected.at(i, 0) = s.sides.at(i, 0);
@@ -97,5 +97,56 @@ template <class T> void check_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(
     check_many<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                                \
   }
 TEST(csr_solves, find_known_solutions) { ZELK_CSR_REAL_SOLVES(CHECK) }
+
+// ---- rows without a diagonal, or with two ----
+
+// Row 0 holds its diagonal twice, 2 and then 4, row 1 is empty. Positions begin at 5, and row 1 ends before it begins.
+template <class T> struct odd_rows {
+  int base;
+  T values[2] = {2, 4};
+  index_t columns[2] = {base, base}, begins[2] = {5, 9}, ends[2] = {7, 8};
+};
+
+// The solution for two right-hand sides of 8.
+template <class T> struct outcome { T first, second; };
+template <class T> outcome<T> expected_outcome(member me, bool takes_last, bool skips_empty) {
+  if (me.is_unit()) return {8, 8};
+  return {T(takes_last ? 2 : 4), skips_empty ? 8 : std::numeric_limits<T>::infinity()};
+}
+
+template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
+  const odd_rows<T> a{me.base};
+  const index_t n = 2;
+  const T one = 1;
+  T x[2] = {8, 8};
+  const bool is_triangular = me.kind == matrix_kind::triangular;
+  const bool takes_last = is_triangular && (!me.is_transposed() || (me.is_lower() && me.base == 1));
+  const outcome<T> want = expected_outcome<T>(me, takes_last, me.is_transposed());
+  kernel(&n, &one, a.values, a.columns, a.begins, a.ends, x);
+  EXPECT_EQ(x[0], want.first);
+  EXPECT_EQ(x[1], want.second);
+}
+
+template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
+  const bool substitutes = me.kind == matrix_kind::triangular && !me.is_transposed();
+  if (substitutes && !me.is_lower() && me.base == 1) return; // needs one diagonal entry
+  const odd_rows<T> a{me.base};
+  const index_t n = 2, one = 1, none = 0;
+  const T alpha = 1;
+  T b[2] = {8, 8};
+  const outcome<T> want = expected_outcome<T>(me, substitutes && me.is_lower(), false);
+  const index_t ld = me.layout == layout::row_major ? 1 : 2;
+  kernel(&one, &one, &n, &one, &alpha, a.values, a.columns, a.begins, a.ends, b, &ld, &none);
+  EXPECT_EQ(b[0], want.first);
+  EXPECT_EQ(b[1], want.second);
+}
+
+#define CHECK_ODD_ROWS(T, name)                                                                                        \
+  {                                                                                                                    \
+    SCOPED_TRACE(#name);                                                                                               \
+    check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__svout_seq));                                            \
+    check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                            \
+  }
+TEST(csr_solves, choose_among_diagonals) { ZELK_CSR_REAL_SOLVES(CHECK_ODD_ROWS) }
 
 } // namespace zelk::ZELK_WIDTH::test
