@@ -14,20 +14,58 @@ ZELK_EXPORT void *zelk_serv_malloc(size_t bytes, int alignment);
 ZELK_EXPORT void *zelk_serv_calloc(size_t count, size_t bytes, int alignment);
 ZELK_EXPORT void zelk_serv_free(void *block);
 
-/* ---- errors and settings ---- */
+/* The DFT engine's pair: blocks on a 64-byte boundary. */
+ZELK_EXPORT void *zelk_dft_kpxMalloc(int bytes);
+ZELK_EXPORT void zelk_dft_kpxFree(void *block);
+
+/* Copy `count` bytes to a place of `size` bytes. 0 on success; otherwise nothing was copied. Moves may overlap. */
+ZELK_EXPORT int zelk_serv_memcpy_unbounded_s(void *to, size_t size, const void *from, size_t count);
+ZELK_EXPORT int zelk_serv_memmove_s(void *to, size_t size, const void *from, size_t count);
+
+/* ---- errors, settings, time ---- */
 
 /* 0 for a pointer. For null it warns, naming the routine, and returns non-zero. */
 ZELK_EXPORT int zelk_serv_check_ptr_and_warn(const void *pointer, const char *routine);
-/* Reproducibility: 1 off, 0x10001 on, whatever the selector. */
-ZELK_EXPORT int zelk_serv_cbwr_get(int selector);
+/* Reports the routine's bad argument, counted from 1, and returns. The name needs no terminator. */
+ZELK_EXPORT void zelk_serv_xerbla(const char *routine, const int64_t *position, int routine_length);
 /* Non-zero when both strings begin with the same letter, whatever its case. */
 ZELK_EXPORT int zelk_serv_lsame(const char *a, const char *b, int a_length, int b_length);
+/* Reproducibility: 1 off, 0x10001 on, whatever the selector. */
+ZELK_EXPORT int zelk_serv_cbwr_get(int selector);
+/* Points to the verbose setting, 0 or 1. */
+ZELK_EXPORT int *zelk_serv_verbose_mode(void);
+/* Seconds of a steady clock. */
+ZELK_EXPORT double zelk_serv_dsecnd(void);
 
 /* ---- locks: a word that starts at 0 ---- */
 
 ZELK_EXPORT void zelk_serv_lock(int32_t *word);
 ZELK_EXPORT void zelk_serv_unlock(int32_t *word);
 ZELK_EXPORT void zelk_serv_thread_yield(void);
+
+/* ---- processor ---- */
+
+/* The processor level: 5 for AVX2. */
+ZELK_EXPORT int zelk_serv_cpu_detect(void);
+/* Non-zero for a processor with AVX-VNNI; of one of two generations; with one multiplier for two cores. */
+ZELK_EXPORT int zelk_serv_cpuhasavxvnni(void);
+ZELK_EXPORT int zelk_serv_cpuisqrv(void);
+ZELK_EXPORT int zelk_serv_cpuisvzk(void);
+ZELK_EXPORT int zelk_serv_cpuisbulldozer(void);
+/* Bytes of the cache of level `selector` + 1, or 0. */
+ZELK_EXPORT int64_t zelk_serv_get_cache_size(int selector);
+/* 0, and the bytes of the largest cache. */
+ZELK_EXPORT int zelk_dft_kpxGetMaxCacheSizeB(int *bytes);
+
+/* ---- sine and cosine ---- */
+
+ZELK_EXPORT double zelk_serv_libm_sin(double radians);
+ZELK_EXPORT double zelk_serv_libm_cos(double radians);
+ZELK_EXPORT float zelk_serv_libm_sinf(float radians);
+ZELK_EXPORT float zelk_serv_libm_cosf(float radians);
+/* Sine and cosine of pi * x, exact where x is a multiple of one half. */
+ZELK_EXPORT void zelk_serv_libm_sincospi(double x, double *sine, double *cosine);
+ZELK_EXPORT void zelk_serv_libm_sincospif(float x, float *sine, float *cosine);
 
 ZELK_END
 
