@@ -22,10 +22,18 @@ template <class T, class Wide> static void sine_and_cosine_of_pi(T x, T *sine, T
   const T s = static_cast<T>(std::sin(angle)), c = static_cast<T>(std::cos(angle));
   // Adding 0 turns -0 into +0.
   switch (static_cast<int>(quarters) & 3) {
-  case 0: *sine = s, *cosine = c; break;
-  case 1: *sine = c, *cosine = 0 - s; break;
-  case 2: *sine = 0 - s, *cosine = -c; break;
-  default: *sine = -c, *cosine = s + 0; break;
+  case 0:
+    *sine = s, *cosine = c;
+    break;
+  case 1:
+    *sine = c, *cosine = 0 - s;
+    break;
+  case 2:
+    *sine = 0 - s, *cosine = -c;
+    break;
+  default:
+    *sine = -c, *cosine = s + 0;
+    break;
   }
 }
 
