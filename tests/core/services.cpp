@@ -1,6 +1,7 @@
 // The core library's services: memory, reports, locks, the processor, sine and cosine.
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -154,4 +155,61 @@ template <class T, class Function> static void check_sincospi(Function sincospi)
 TEST(sine, of_multiples_of_pi) {
   check_sincospi<double>(zelk_serv_libm_sincospi);
   check_sincospi<float>(zelk_serv_libm_sincospif);
+}
+
+TEST(vectors, reach_the_kernels) {
+  const int64_t n = 3, one = 1, back = -1;
+  const int32_t n32 = 3, one32 = 1, back32 = -1;
+  const double two = 2, x[] = {1, 2, 3};
+  double y[] = {10, 20, 30};
+  zelk_blas_daxpy(&n, &two, x, &one, y, &back);
+  EXPECT_EQ(std::vector<double>(y, y + 3), (std::vector<double>{16, 24, 32}));
+  zelk_blas_lp64_daxpy(&n32, &two, x, &one32, y, &back32);
+  EXPECT_EQ(std::vector<double>(y, y + 3), (std::vector<double>{22, 28, 34}));
+  EXPECT_EQ(zelk_blas_ddot(&n, x, &one, x, &back), 10);
+  EXPECT_EQ(zelk_blas_lp64_ddot(&n32, x, &one32, x, &back32), 10);
+
+  const zelk_complex_float turn = {0, 1}, z[] = {{1, 2}, {3, 4}, {5, 6}};
+  zelk_complex_float w[3], sum;
+  zelk_blas_lp64_ccopy(&n32, z, &one32, w, &back32);
+  zelk_blas_lp64_cscal(&n32, &turn, w, &one32);
+  EXPECT_EQ(w[0].re, -6);
+  EXPECT_EQ(w[0].im, 5);
+  zelk_blas_lp64_cdotu(&sum, &n32, z, &one32, w, &back32);
+  zelk_complex_float expected;
+  zelk_blas_cdotu(&expected, &n, z, &one, w, &back);
+  EXPECT_EQ(sum.re, -88);
+  EXPECT_EQ(sum.im, -21);
+  EXPECT_EQ(expected.re, sum.re);
+  const double three_four[] = {3, 4};
+  const int64_t pair = 2;
+  EXPECT_EQ(zelk_blas_xdnrm2(&pair, three_four, &one), 5);
+}
+
+TEST(jit_cache, readers_share_a_list_and_writers_own_it) {
+  zelk_jit_gemm_entry *const entry = reinterpret_cast<zelk_jit_gemm_entry *>(&zelk_core_last_warning), *first;
+  zelk__blas_read_lock_jit_hashtable(4095);
+  // Another reader gets in while this one is inside; a writer waits for it.
+  std::thread([&] {
+    zelk__blas_read_with_lock_jit_hashtable(&first, 4095);
+    EXPECT_EQ(first, nullptr);
+  }).join();
+  std::thread writer([&] {
+    zelk__blas_write_lock_jit_hashtable(4095);
+    zelk__blas_write_jit_hashtable(entry, 4095);
+    zelk__blas_lock_total_jits();
+    zelk__blas_incr_number_jits(4095);
+    zelk__blas_unlock_total_jits();
+    zelk__blas_write_unlock_jit_hashtable(4095);
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  zelk__blas_read_no_lock_jit_hashtable(&first, 4095);
+  EXPECT_EQ(first, nullptr);
+  zelk__blas_read_unlock_jit_hashtable(4095);
+  writer.join();
+  zelk__blas_read_with_lock_jit_hashtable(&first, 4095);
+  EXPECT_EQ(first, entry);
+  zelk__blas_read_with_lock_jit_hashtable(&first, 0);
+  EXPECT_EQ(first, nullptr);
+  EXPECT_EQ(zelk__blas_get_total_jits(), 1);
 }
