@@ -71,7 +71,7 @@ template <class T, part which> struct row_terms {
     if constexpr (lanes<V> == 1) {
       const index_t column = row.columns[i];
       if (which != part::all && !lies_in<which>(column, diagonal)) return;
-      const T a = anywhere(row.values)[i], b = x[column];
+      const T a = row.value(i), b = x[column];
       sum = rounded ? sum + a * b : fma(a, b, sum);
     } else {
       const V a = load<V>(row.values + i), b = gather<which, V>(x, row.columns + i, diagonal);

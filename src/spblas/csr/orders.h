@@ -45,7 +45,7 @@ template <class Value, int n> constexpr Value find(const table_entry<Value> (&ta
   __builtin_unreachable(); // stops the compiler
 }
 
-// Products. Doubles with 32-bit indices choose between two orders for general matrices, see rows.cpp.
+// Products.
 inline constexpr table_entry<row_sum> product_orders[] = {
     {"ng__",
      {running, running, rounded_by_8, rounded_by_8},
@@ -57,6 +57,13 @@ inline constexpr table_entry<row_sum> product_orders[] = {
      {quarters_16_4, quarters_16_4, quarters_32_4, quarters_32_4},
      {quarters_16_4, running, quarters_32_4, running}},
 };
+
+// General matrices of doubles with 32-bit indices that have more than ten rows and more than ten entries a row. The
+// shape of the whole matrix decides, so that all threads add up alike.
+constexpr bool picks_order(member m, bool wide_index) {
+  return m.kind == matrix_kind::general && !m.is_single() && !wide_index;
+}
+constexpr row_sum long_row_order(member m) { return {.block = 4, .sums = 4, .rounded_apart = m.base ? 1 : 2}; }
 
 // Products with a transposed triangle add value * (alpha * x) in whole groups of so many entries, and (alpha * value) *
 // x behind them.

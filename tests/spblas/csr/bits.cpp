@@ -56,27 +56,12 @@ template <class T> std::vector<term<T>> terms_of(const row_of<T> &row, int64_t i
   return terms;
 }
 
-// Long rows of doubles with 32-bit indices.
-template <class T> T add_up_apart(const std::vector<term<T>> &terms, bool fuses_second) {
-  const size_t fours = terms.size() / 4 * 4;
-  T tail = 0;
-  for (size_t i = fours; i < terms.size(); ++i) {
-    const bool rounded = i == fours || (i == fours + 1 && !fuses_second);
-    tail = rounded ? tail + terms[i].a * terms[i].b : std::fma(terms[i].a, terms[i].b, tail);
-  }
-  return tail + add_up<T>({.block = 4, .sums = 4}, {terms.begin(), terms.begin() + fours});
-}
-
 template <class T>
 T row_product(member me, const rough_matrix<T> &m, int64_t i, T alpha, const std::vector<T> &x, T beta, T y) {
-  const auto terms = terms_of(m.rows[i], i, x, me);
-  const bool is_general = me.kind == matrix_kind::general, picks = is_general && !wide_index && !me.is_single();
-  const row_sum how = find(product_orders, me, wide_index);
-  T sum;
-  if (picks && m.a.pointers[order] / order > 10)
-    sum = add_up_apart(terms, me.base == 1);
-  else
-    sum = add_up<T>(how, terms, me.is_unit() ? std::optional<T>(x[i]) : std::nullopt);
+  const bool is_general = me.kind == matrix_kind::general, picks = picks_order(me, wide_index);
+  const bool is_long = picks && m.a.pointers[order] / order > 10;
+  const T sum = add_up<T>(is_long ? long_row_order(me) : find(product_orders, me, wide_index),
+                          terms_of(m.rows[i], i, x, me), me.is_unit() ? std::optional<T>(x[i]) : std::nullopt);
   return is_general && !picks ? std::fma(alpha, sum, beta * y) : std::fma(beta, y, alpha * sum);
 }
 
