@@ -29,7 +29,7 @@ template <class T> struct csr_matrix {
   csr_matrix(bool has_rows, const T *val, const index_t *indx, const index_t *pntrb, const index_t *pntre,
              index_t first_column)
       : begins(anywhere(pntrb)), ends(anywhere(pntre)), first_column(first_column) {
-    const int64_t origin = has_rows ? begins[0] : 0;
+    const int64_t origin = has_rows ? index_t(begins[0]) : 0;
     values = val - origin;
     columns = anywhere(indx) - origin;
   }

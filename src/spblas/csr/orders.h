@@ -9,7 +9,9 @@ namespace zelk {
 
 // ---- the orders in use, named by block and partial sums, then group ----
 
-inline constexpr row_sum one_by_one{}, rounded_one_by_one{.rounded_rest = true};
+// A single running sum. The fours only make for fewer turns of the loop.
+inline constexpr row_sum one_by_one{.block = 4, .sums = 1};
+inline constexpr row_sum rounded_one_by_one{.block = 4, .sums = 1, .rounded_blocks = true, .rounded_rest = true};
 inline constexpr row_sum by_4{.block = 4, .sums = 4}, by_8{.block = 8, .sums = 8};
 inline constexpr row_sum by_16_4{.block = 16, .sums = 16, .group = 4};
 inline constexpr row_sum by_32_8_4{.block = 32, .sums = 8, .group = 4};
@@ -17,7 +19,7 @@ inline constexpr row_sum by_64_16_4{.block = 64, .sums = 16, .group = 4};
 inline constexpr row_sum by_64_16_8{.block = 64, .sums = 16, .group = 8};
 inline constexpr row_sum rounded_by_4{.block = 4, .sums = 4, .rounded_blocks = true, .rounded_rest = true};
 inline constexpr row_sum rounded_by_8{.block = 8, .sums = 8, .rounded_blocks = true, .rounded_rest = true};
-// A single running sum: whole fours, then the rest in reverse.
+// The same with the entries behind the fours in reverse, and fused.
 inline constexpr row_sum running{.block = 4, .sums = 1, .rounded_blocks = true, .last_first = true};
 inline constexpr row_sum quarters_16_4{.block = 16, .sums = 16, .group = 4, .rounded_rest = true, .quarters = true};
 inline constexpr row_sum quarters_32_4{.block = 32, .sums = 32, .group = 4, .rounded_rest = true, .quarters = true};

@@ -19,39 +19,34 @@ template <class T> struct scaling {
   }
 };
 
-// put(sum, y) finishes the rows first to last, one-based. x[0] belongs to column 0.
-template <row_sum how, part which, bool unit, class T, class Put>
-static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, const T *x, T *y, const Put &put) {
-  const auto *stored_x = anywhere(x - a.first_column);
+// Doubles with 32-bit indices have two orders for general matrices.
+template <member me> inline constexpr bool picks = picks_order(me, wide_index);
+
+// The rows first to last, one-based.
+template <member me, row_sum how, class T>
+static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
+  constexpr bool is_general = me.kind == matrix_kind::general;
+  using terms_type = row_terms<T, is_general ? part::all : read_part(me)>;
   for (int64_t i = int64_t(first) - 1; i < last; ++i) {
-    const row_terms<T, which> terms{a.row(i), stored_x, index_t(i + a.first_column)};
-    a.prefetch_behind(terms.row);
+    const csr_row<T> row = a.row(i);
+    const terms_type terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
+    a.prefetch_behind(row);
     T sum;
-    if constexpr (unit)
-      sum = sum_row<how>(terms.row.begin, terms.row.end, terms, T(anywhere(x)[i]));
+    if constexpr (me.is_unit())
+      sum = sum_row<how>(row.begin, row.end, terms, T(anywhere(x)[i]));
     else
-      sum = sum_row<how>(terms.row.begin, terms.row.end, terms);
-    put(sum, anywhere(y)[i]);
+      sum = sum_row<how>(row.begin, row.end, terms);
+    scale.template put<is_general && !picks<me>>(sum, anywhere(y)[i]);
   }
 }
 
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
-                                                      const scaling<T> &scale, const T *x, T *y) {
+                                                      scaling<T> scale, const T *x, T *y) {
   if (last < first) return;
-  constexpr bool is_general = me.kind == matrix_kind::general, picks = picks_order(me, wide_index);
-  auto multiply = [=]<row_sum order>(std::integral_constant<row_sum, order>) {
-    multiply_rows<order, is_general ? part::all : read_part(me), me.is_unit()>(
-        first, last, a, x, y, [=](T sum, unaligned<T> &to) { scale.template put<is_general && !picks>(sum, to); });
-  };
-  if constexpr (picks) {
-    if (*m > 10 && a.ends[*m - 1] / *m > 10) return multiply(std::integral_constant<row_sum, long_row_order(me)>());
+  if constexpr (picks<me>) {
+    if (*m > 10 && a.ends[*m - 1] / *m > 10) return multiply_rows<me, long_row_order(me)>(first, last, a, scale, x, y);
   }
-  multiply(std::integral_constant<row_sum, find(product_orders, me, wide_index)>());
-}
-
-static void plain_product(index_t first, index_t last, csr_matrix<double> a, const double *x, double *y) {
-  multiply_rows<wide_index ? one_by_one : by_4, part::all, false>(first, last, a, x, y,
-                                                                  [](double sum, unaligned<double> &to) { to = sum; });
+  multiply_rows<me, find(product_orders, me, wide_index)>(first, last, a, scale, x, y);
 }
 
 } // namespace zelk::ZELK_WIDTH
@@ -69,5 +64,7 @@ ZELK_CSR_REAL_ROW_PRODUCTS(DEFINE)
 void ZELK_SPBLAS(dcsr1ng__f__gemvout_par)(const index_t *first, const index_t *last, const index_t *, const index_t *,
                                           const double *, const double *val, const index_t *indx, const index_t *pntrb,
                                           const index_t *, const double *x, double *y) {
-  plain_product(*first, *last, {*first <= *last, val, indx, pntrb, pntrb + 1, 1}, x, y);
+  constexpr zelk::row_sum how = wide_index ? zelk::one_by_one : zelk::by_4;
+  multiply_rows<zelk::member_named("dcsr1ng__f"), how, double>(
+      *first, *last, {*first <= *last, val, indx, pntrb, pntrb + 1, 1}, {1, 0}, x, y);
 }

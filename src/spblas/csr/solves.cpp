@@ -129,14 +129,14 @@ static void substitute_with_sums(index_t m, const csr_matrix<T> &a, const right_
 // With the transpose: a solved row is taken away at once from all that depend on it.
 template <member me, solution how, layout order, class T>
 static void eliminate(index_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides) {
-  constexpr bool is_single = how == solution::of_one;
-  constexpr bool takes_last = is_single && me.is_lower() && me.base == 1;
-  constexpr bool rounds_eights = is_single && me.is_lower() && me.base == 0 && !me.is_single() && !wide_index;
+  constexpr bool is_alone = how == solution::of_one;
+  constexpr bool takes_last = is_alone && me.is_lower() && me.base == 1;
+  constexpr bool rounds_eights = is_alone && me.is_lower() && me.base == 0 && !me.is_single() && !wide_index;
   for_rows<me.is_lower()>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     const csr_row<T> row = a.row(i);
-    if (is_single && row.begin >= row.end) return;
-    const pivot<T> by(me.is_unit() ? 1 : find_diagonal<takes_last>(row, own), is_single);
+    if (is_alone && row.begin >= row.end) return;
+    const pivot<T> by(me.is_unit() ? 1 : find_diagonal<takes_last>(row, own), is_alone);
     const int64_t rounded = rounds_eights ? row.begin + (row.end - row.begin) / 8 * 8 : row.begin;
     sides.for_columns([=]<class V>(V, int64_t c) {
       V x = load<V>(sides.element(own, c));
@@ -188,6 +188,7 @@ template <member me, class T> static void solve_many(index_t first, index_t last
                                                      const T *alpha, const csr_matrix<T> &a, T *b, int64_t ld) {
   const int64_t shift = me.layout == layout::row_major ? a.first_column * ld : a.first_column;
   const right_sides<T, me.layout> sides{b - shift, ld, int64_t(first) - 1, last};
+  if (last < first) return;
   if constexpr (me.kind == matrix_kind::diagonal) {
     divide<solution::of_many>(m, *alpha, a, sides);
   } else if constexpr (me.is_transposed()) {

@@ -1,23 +1,9 @@
 // Products that take the whole matrix in one call: its diagonal, and transposed triangles.
-#include "core/zelk_core.h"
+#include "spblas/axpy.h"
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
 #include "spblas/scale.h"
 #include "zelk_avx2/spblas.h"
-
-namespace zelk {
-
-#define AXPY(name, I, T)                                                                                               \
-  inline void axpy(I n, T alpha, const T *x, T *y) {                                                                   \
-    static const I one = 1;                                                                                            \
-    name(&n, &alpha, x, &one, y, &one);                                                                                \
-  }
-AXPY(zelk_blas_lp64_saxpy, int32_t, float)
-AXPY(zelk_blas_lp64_daxpy, int32_t, double)
-AXPY(zelk_blas_saxpy, int64_t, float)
-AXPY(zelk_blas_daxpy, int64_t, double)
-
-} // namespace zelk
 
 namespace zelk::ZELK_WIDTH {
 
