@@ -151,6 +151,11 @@ struct sparse_hint_node {
   int64_t core_words[3];
 };
 
+// The hints that were prepared for, a list for each operation, linked by next_applied.
+struct sparse_applied_hints {
+  sparse_hint_node *sv, *sm, *mv, *dotmv, *mm, *symgs, *lu_smoother, *sorv;
+};
+
 // Belongs to the core library's QR routines; released here word by word.
 struct sparse_qr_data {
   union {
@@ -180,9 +185,7 @@ struct sparse_handle_i8 {
   zelk::ZELK_WIDTH::sparse_matrix_data *data_aux[2]; // the core library's
   int64_t spare;
   zelk::ZELK_WIDTH::sparse_hint_node *hints;
-  struct {
-    zelk::ZELK_WIDTH::sparse_hint_node *sv, *sm, *mv, *dotmv, *mm, *symgs, *lu_smoother, *sorv;
-  } applied;
+  zelk::ZELK_WIDTH::sparse_applied_hints applied;
   zelk::ZELK_WIDTH::sparse_qr_data *qr;
 };
 
