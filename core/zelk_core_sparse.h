@@ -45,6 +45,7 @@ ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_optimizer ZELK_CORE_SPARSE(optimize_cs
     ZELK_CORE_SPARSE(optimize_csr_dotmv), ZELK_CORE_SPARSE(optimize_csr_mm), ZELK_CORE_SPARSE(optimize_csr_trsv),
     ZELK_CORE_SPARSE(optimize_csr_symgs), ZELK_CORE_SPARSE(optimize_csr_lu_smoother),
     ZELK_CORE_SPARSE(optimize_csr_sorv), ZELK_CORE_SPARSE(optimize_bsr_mv), ZELK_CORE_SPARSE(optimize_bsr_mm),
-    ZELK_CORE_SPARSE(optimize_bsr_trsv), ZELK_CORE_SPARSE(optimize_bsr_trsm), ZELK_CORE_SPARSE(optimize_bsr_lu_smoother);
+    ZELK_CORE_SPARSE(optimize_bsr_trsv), ZELK_CORE_SPARSE(optimize_bsr_trsm),
+    ZELK_CORE_SPARSE(optimize_bsr_lu_smoother);
 
 ZELK_END

@@ -1,66 +1,32 @@
 // A second handle with arrays of its own, the end of a handle, and access to its arrays.
-#include <cstring>
-
 #include "sparse/handle.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// Whether an array could be copied, or wasn't there.
-template <class P> static bool copy_array(P *&copy, const P *source, size_t bytes) {
-  copy = nullptr;
-  if (!source) return true;
-  copy = static_cast<P *>(allocate(bytes));
-  if (copy) std::memcpy(static_cast<void *>(copy), source, bytes);
-  return copy;
-}
-
-static bool copy_arrays(int32_t data_type, const sparse_coo_data &from, sparse_coo_data &to) {
-  const size_t count = from.nnz;
-  return copy_array(to.row_indx, from.row_indx, count * sizeof(index_t)) &&
-         copy_array(to.col_indx, from.col_indx, count * sizeof(index_t)) &&
-         copy_array(to.values, from.values, count * element_size(data_type));
-}
-
-static bool copy_arrays(int32_t format, int32_t data_type, const sparse_matrix_data &from, sparse_matrix_data &to) {
-  const size_t n = lines(format, from), count = to.nnz;
-  if (from.three_array) {
-    if (!copy_array(to.rows_start, from.rows_start, (n + 1) * sizeof(index_t))) return false;
-    to.rows_end = to.rows_start + 1;
-  } else if (!copy_array(to.rows_start, from.rows_start, n * sizeof(index_t)) ||
-             !copy_array(to.rows_end, from.rows_end, n * sizeof(index_t))) {
-    return false;
-  }
-  return copy_array(to.col_indx, from.col_indx, count * sizeof(index_t)) &&
-         copy_array(to.values, from.values, count * entry_values(from) * element_size(data_type));
-}
-
 static bool copy_coo(const sparse_handle &source, sparse_handle &copy) {
-  const sparse_coo_data &from = *source.coo;
-  sparse_coo_data *to = copy.coo = allocate_record<sparse_coo_data>();
-  if (!to) return false;
-  to->core_word = from.core_word;
-  to->rows = from.rows;
-  to->cols = from.cols;
-  to->nnz = from.nnz;
-  to->base = from.base;
-  to->owned = 1;
-  to->copyable = 1;
-  return copy_arrays(source.data_type, from, *to);
+  auto *coo = allocate_record<sparse_coo_data>();
+  if (!coo) return false;
+  *coo = *source.coo;
+  coo->indices = nullptr;
+  copy.coo = coo;
+  if (own_arrays(source.data_type, *coo)) return true;
+  release(copy.coo);
+  return false;
 }
 
 static bool copy_compressed(const sparse_handle &source, sparse_handle &copy) {
-  const sparse_matrix_data &from = *source.data;
-  sparse_matrix_data *to = copy.data = alloc_matrix_data(is_complex_type(source.data_type));
-  if (!to) return false;
-  to->core_word = from.core_word;
-  to->rows = from.rows;
-  to->cols = from.cols;
-  to->nnz = extent(source.format, from);
-  to->base = from.base;
-  to->block_size = from.block_size;
-  to->block_col_major = from.block_col_major;
-  to->three_array = from.three_array;
-  return copy_arrays(source.format, source.data_type, from, *to);
+  sparse_matrix_data *m = alloc_matrix_data(is_complex_type(source.data_type));
+  if (!m) return false;
+  const sparse_matrix_data empty = *m;
+  *m = *source.data;
+  m->copyable = 1;
+  m->conj_values = nullptr;
+  m->side = empty.side;
+  m->opt = empty.opt;
+  copy.data = m;
+  if (own_arrays(source.format, source.data_type, *m)) return true;
+  m->owned = 0;
+  return false;
 }
 
 static sparse_status copy_handle(const sparse_handle *source, const sparse_descr &descr, sparse_handle **out) {

@@ -135,20 +135,20 @@ struct sparse_opt_workspace {
 using sparse_optimizer = sparse_status (*)(sparse_handle *, sparse_hint_node *, sparse_opt_workspace *);
 
 struct sparse_hint_node {
-  int32_t operation; // 0 in a SOR hint
+  int32_t operation = 0; // 0 in a SOR hint
   sparse_descr descr;
   index_t expected_calls;
-  int32_t layout;
-  index_t columns;
-  int32_t sor_type;
-  sparse_optimizer optimizer;
-  void *result; // set by an optimizer that has built something
-  int64_t core_word;
-  int32_t done;
-  sparse_hint_node *next;         // of all hints of the handle, the newest first
-  sparse_hint_node *next_applied; // of the hints of one kind whose optimizer succeeded
-  sparse_hint_node **applied;     // that list
-  int64_t core_words[3];
+  int32_t layout = 0;
+  index_t columns = 0;
+  int32_t sor_type = 0;
+  sparse_optimizer optimizer = nullptr;
+  void *result = nullptr; // set by an optimizer that has built something
+  int64_t core_word = 0;
+  int32_t done = 0;
+  sparse_hint_node *next = nullptr;         // of all hints of the handle, the newest first
+  sparse_hint_node *next_applied = nullptr; // of the hints of one kind whose optimizer succeeded
+  sparse_hint_node **applied = nullptr;     // that list
+  int64_t core_words[3] = {};
 };
 
 // The hints that were prepared for, a list for each operation, linked by next_applied.
@@ -239,6 +239,15 @@ template <class P> void release(P *&p) {
 sparse_handle *alloc_handle(int32_t data_type);
 // With its side record and empty optimization data.
 sparse_matrix_data *alloc_matrix_data(bool complex);
+
+// ---- arrays ----
+
+// Replaces the arrays of a matrix by copies that belong to it. The old ones are left to whoever owns them. False when
+// memory is short, with the matrix as it was.
+bool own_arrays(int32_t data_type, sparse_coo_data &coo);
+bool own_arrays(int32_t format, int32_t data_type, sparse_matrix_data &m);
+
+void free_arrays(sparse_matrix_data &m);
 
 // ---- release: of a record and everything it owns; null does nothing; the pointer is cleared ----
 

@@ -8,20 +8,21 @@ namespace zelk::ZELK_WIDTH {
 struct hint_kind {
   sparse_hint_node *sparse_applied_hints::*list;
   sparse_optimizer csr, bsr;
-  bool dense = false; // has a dense matrix as operand
-  bool solve = false;
+  bool dense; // has a dense matrix as operand
+  bool solve;
 };
 
 #define OPTIMIZER(name) ZELK_CORE_SPARSE(optimize_##name)
 using applied = sparse_applied_hints;
-static const hint_kind mv{&applied::mv, OPTIMIZER(csr_mv), OPTIMIZER(bsr_mv)};
-static const hint_kind dotmv{&applied::dotmv, OPTIMIZER(csr_dotmv), nullptr};
-static const hint_kind mm{&applied::mm, OPTIMIZER(csr_mm), OPTIMIZER(bsr_mm), .dense = true};
-static const hint_kind sv{&applied::sv, OPTIMIZER(csr_trsv), OPTIMIZER(bsr_trsv), .solve = true};
-static const hint_kind sm{&applied::sm, nullptr, OPTIMIZER(bsr_trsm), .dense = true, .solve = true};
-static const hint_kind symgs{&applied::symgs, OPTIMIZER(csr_symgs), nullptr};
-static const hint_kind lu_smoother{&applied::lu_smoother, OPTIMIZER(csr_lu_smoother), OPTIMIZER(bsr_lu_smoother)};
-static const hint_kind sorv{&applied::sorv, OPTIMIZER(csr_sorv), nullptr};
+static const hint_kind mv{&applied::mv, OPTIMIZER(csr_mv), OPTIMIZER(bsr_mv), false, false};
+static const hint_kind dotmv{&applied::dotmv, OPTIMIZER(csr_dotmv), nullptr, false, false};
+static const hint_kind mm{&applied::mm, OPTIMIZER(csr_mm), OPTIMIZER(bsr_mm), true, false};
+static const hint_kind sv{&applied::sv, OPTIMIZER(csr_trsv), OPTIMIZER(bsr_trsv), false, true};
+static const hint_kind sm{&applied::sm, nullptr, OPTIMIZER(bsr_trsm), true, true};
+static const hint_kind symgs{&applied::symgs, OPTIMIZER(csr_symgs), nullptr, false, false};
+static const hint_kind sorv{&applied::sorv, OPTIMIZER(csr_sorv), nullptr, false, false};
+static const hint_kind lu_smoother{&applied::lu_smoother, OPTIMIZER(csr_lu_smoother), OPTIMIZER(bsr_lu_smoother), false,
+                                   false};
 
 // Whether two valid hints of one kind ask for the same preparation: the number of calls and the dense operand don't
 // count, nor do a fill and a diagonal that the type doesn't use.

@@ -44,6 +44,65 @@ index_t extent(int32_t format, const sparse_matrix_data &m) {
   return end - m.base;
 }
 
+// Whether an array could be copied, or wasn't there.
+template <class P> static bool copy_array(P *&copy, const P *source, size_t bytes) {
+  if (!source) return true;
+  copy = static_cast<P *>(allocate(bytes));
+  if (copy) std::memcpy(static_cast<void *>(copy), source, bytes);
+  return copy;
+}
+
+static void free_arrays(sparse_coo_data &coo) {
+  release(coo.row_indx);
+  release(coo.col_indx);
+  release(coo.values);
+}
+
+void free_arrays(sparse_matrix_data &m) {
+  if (!one_array(m.rows_start, m.rows_end)) release(m.rows_end);
+  m.rows_end = nullptr;
+  release(m.rows_start);
+  release(m.col_indx);
+  release(m.values);
+}
+
+bool own_arrays(int32_t data_type, sparse_coo_data &coo) {
+  const sparse_coo_data from = coo;
+  const size_t count = from.nnz;
+  coo.row_indx = coo.col_indx = nullptr;
+  coo.values = nullptr;
+  coo.owned = 1;
+  coo.shared = 0;
+  if (copy_array(coo.row_indx, from.row_indx, count * sizeof(index_t)) &&
+      copy_array(coo.col_indx, from.col_indx, count * sizeof(index_t)) &&
+      copy_array(coo.values, from.values, count * element_size(data_type)))
+    return true;
+  free_arrays(coo);
+  coo = from;
+  return false;
+}
+
+bool own_arrays(int32_t format, int32_t data_type, sparse_matrix_data &m) {
+  const sparse_matrix_data from = m;
+  const size_t n = lines(format, from), count = extent(format, from);
+  m.rows_start = m.rows_end = m.col_indx = nullptr;
+  m.values = nullptr;
+  m.nnz = index_t(count);
+  m.owned = 1;
+  m.shared = 0;
+  bool copied = copy_array(m.rows_start, from.rows_start, (n + (from.three_array ? 1 : 0)) * sizeof(index_t));
+  if (from.three_array)
+    m.rows_end = copied ? m.rows_start + 1 : nullptr;
+  else
+    copied = copied && copy_array(m.rows_end, from.rows_end, n * sizeof(index_t));
+  if (copied && copy_array(m.col_indx, from.col_indx, count * sizeof(index_t)) &&
+      copy_array(m.values, from.values, count * entry_values(from) * element_size(data_type)))
+    return true;
+  free_arrays(m);
+  m = from;
+  return false;
+}
+
 sparse_handle *alloc_handle(int32_t data_type) {
   auto *handle = allocate_record<sparse_handle>();
   if (!handle) return nullptr;
@@ -117,12 +176,7 @@ static void free_opt_data(sparse_opt_data *&opt) {
 
 void free_matrix_data(sparse_matrix_data *&m) {
   if (!m) return;
-  if (m->owned && !m->shared) {
-    if (!one_array(m->rows_start, m->rows_end)) release(m->rows_end);
-    release(m->rows_start);
-    release(m->col_indx);
-    release(m->values);
-  }
+  if (m->owned && !m->shared) free_arrays(*m);
   release(m->conj_values);
   free_matrix_side(m->side);
   free_opt_data(m->opt);
@@ -131,11 +185,7 @@ void free_matrix_data(sparse_matrix_data *&m) {
 
 void free_coo_data(sparse_coo_data *&coo) {
   if (!coo) return;
-  if (coo->owned && !coo->shared) {
-    release(coo->row_indx);
-    release(coo->col_indx);
-    release(coo->values);
-  }
+  if (coo->owned && !coo->shared) free_arrays(*coo);
   free_record(coo->indices);
   release(coo);
 }
