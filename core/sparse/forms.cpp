@@ -1,7 +1,7 @@
 // Other forms of a handle's matrix: transposed, and with arrays of its own.
 #include <cstring>
 
-#include "core/zelk_core_sparse.h"
+#include "core/sparse/forms.h"
 #include "simd/element.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -67,7 +67,7 @@ template <class T> static bool add_conjugated(sparse_matrix_data &m) {
   return conj;
 }
 
-static bool transpose(int32_t format, int32_t data_type, bool conjugated, const sparse_matrix_data &from,
+bool transpose_arrays(int32_t format, int32_t data_type, bool conjugated, const sparse_matrix_data &from,
                       sparse_matrix_data &to) {
   const index_t n = lines(format, from), crossing = format == sparse_csc ? from.rows : from.cols;
   to.rows = from.cols;
@@ -120,7 +120,7 @@ static sparse_status transpose_matrix(sparse_handle *handle, int32_t operation) 
                           (operation == sparse_conjugate_transposed || (handle->data_t && handle->data_t->conj_values));
   if (!handle->data_t) handle->data_t = alloc_matrix_data(is_complex_type(handle->data_type));
   sparse_matrix_data to = {};
-  if (!handle->data_t || !transpose(handle->format, handle->data_type, conjugated, from, to)) {
+  if (!handle->data_t || !transpose_arrays(handle->format, handle->data_type, conjugated, from, to)) {
     free_matrix_data(handle->data_t);
     return sparse_alloc_failed;
   }

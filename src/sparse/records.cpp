@@ -5,7 +5,7 @@
 
 namespace zelk::ZELK_WIDTH {
 
-void *allocate(size_t bytes) { return zelk_serv_malloc(bytes, 4096); }
+void *allocate(size_t bytes) { return zelk_serv_malloc(bytes ? bytes : 1, 4096); }
 
 void *allocate_zeroed(size_t bytes) {
   void *block = allocate(bytes);

@@ -29,6 +29,7 @@ template <class T> struct sparse_api;
     static constexpr auto *export_bsr = ZELK_SPARSE(letter##_export_bsr);                                              \
     static constexpr auto *set_value = ZELK_SPARSE(letter##_set_value);                                                \
     static constexpr auto *update_values = ZELK_SPARSE(letter##_update_values);                                        \
+    static constexpr auto *spmmd = ZELK_SPARSE(letter##_spmmd);                                                        \
   };
 SPARSE_API(double, d, sparse_double)
 SPARSE_API(float, s, sparse_single)
