@@ -219,6 +219,7 @@ TEST(sparse_products, refuse_bad_arguments) {
   EXPECT_EQ(sp2m(10, 20, bsr.handle, 10, other_blocks.handle), sparse_not_supported);
   EXPECT_EQ(sp2m(11, 20, left, 10, right), sparse_invalid_value) << "inner dimensions";
   EXPECT_EQ(sp2m(10, 20, left, 11, right), sparse_invalid_value);
+  ZELK_SPARSE(destroy)(c);
   EXPECT_EQ(ZELK_SPARSE(spmm)(10, left, left, &c), sparse_invalid_value);
   ZELK_SPARSE(destroy)(c);
 
