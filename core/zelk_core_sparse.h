@@ -16,6 +16,10 @@
   ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_##ARGS ZELK_CORE_SPARSE(s_##name), ZELK_CORE_SPARSE(d_##name),             \
       ZELK_CORE_SPARSE(c_##name), ZELK_CORE_SPARSE(z_##name);
 
+// A table of such functions, in the order of the type codes.
+#define ZELK_CORE_SPARSE_BY_TYPE(name)                                                                                 \
+  { ZELK_CORE_SPARSE(d_##name), ZELK_CORE_SPARSE(s_##name), ZELK_CORE_SPARSE(z_##name), ZELK_CORE_SPARSE(c_##name) }
+
 namespace zelk::ZELK_WIDTH {
 
 // ---- services ----

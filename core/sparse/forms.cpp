@@ -132,6 +132,7 @@ static sparse_status transpose_matrix(sparse_handle *handle, int32_t operation) 
 
 static sparse_status copy_sparse_matrix(sparse_handle *handle) {
   if (!handle || !handle->data) return sparse_internal_error;
+  if (handle->format == sparse_coo ? handle->coo->owned : handle->data->owned) return sparse_success;
   const bool copied = handle->format == sparse_coo ? own_arrays(handle->data_type, *handle->coo)
                                                    : own_arrays(handle->format, handle->data_type, *handle->data);
   return copied ? sparse_success : sparse_alloc_failed;

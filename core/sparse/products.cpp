@@ -6,9 +6,9 @@
 
 namespace zelk::ZELK_WIDTH {
 
-template <class T> struct row_kernels;
+template <class T> struct spmm_kernels;
 #define ROW_KERNELS(T, letter)                                                                                         \
-  template <> struct row_kernels<T> {                                                                                  \
+  template <> struct spmm_kernels<T> {                                                                                 \
     static constexpr auto *count = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                                \
     static constexpr auto *fill_pattern = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_pattern);                        \
     static constexpr auto *fill_values = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_values);                          \
@@ -42,9 +42,9 @@ static sparse_status allocate_workspace(int64_t length, void **workspace) {
 
 template <class T> static sparse_status compute_nnz(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
                                                     index_t c_base, index_t *c_rows_start, void *workspace) {
-  row_kernels<T>::count(0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
-                        a.values, from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
-                        from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), c_rows_start);
+  spmm_kernels<T>::count(0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
+                         a.values, from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
+                         from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), c_rows_start);
   return counts_to_pointers(rows, c_base, c_rows_start) ? sparse_success : sparse_not_supported;
 }
 
@@ -52,11 +52,11 @@ template <class T> static sparse_status finalize(index_t rows, const csr_matrix<
                                                  index_t c_base, void *c_values, index_t *c_col_indx,
                                                  index_t *c_rows_start, bool columns_present, index_t mode,
                                                  void *workspace, int32_t request) {
-  const bool structure_only = request == sparse_full_structure || request == sparse_finalize_structure;
-  if (structure_only && columns_present) return sparse_success;
-  const auto fill = structure_only    ? row_kernels<T>::fill_pattern
-                    : columns_present ? row_kernels<T>::fill_values
-                                      : row_kernels<T>::fill;
+  const bool structure = structure_only(request);
+  if (structure && columns_present) return sparse_success;
+  const auto fill = structure         ? spmm_kernels<T>::fill_pattern
+                    : columns_present ? spmm_kernels<T>::fill_values
+                                      : spmm_kernels<T>::fill;
   fill(0, mode, 0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
        from_base(a.values, a.base), from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
        from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), from_base(b.values, b.base), b.base, c_base,
@@ -69,7 +69,7 @@ template <class T> static sparse_status finalize(index_t rows, const csr_matrix<
 template <class T> static sparse_status spmmd(index_t rows, index_t cols, const csr_matrix<T> &a,
                                               const csr_matrix<T> &b, T *c, int32_t layout, index_t ldc, T alpha,
                                               T beta) {
-  using kernels = row_kernels<T>;
+  using kernels = spmm_kernels<T>;
   const bool by_rows = layout == sparse_row_major;
   if (ldc < (by_rows ? cols : rows)) return sparse_invalid_value;
   const T one = from_real<T>(1);

@@ -7,9 +7,9 @@
 
 namespace zelk::ZELK_WIDTH {
 
-template <class T> struct row_kernels;
+template <class T> struct upper_kernels;
 #define ROW_KERNELS(T, letter, type)                                                                                   \
-  template <> struct row_kernels<T> {                                                                                  \
+  template <> struct upper_kernels<T> {                                                                                \
     static constexpr int32_t data_type = type;                                                                         \
     static constexpr auto *count_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_struct);                               \
     static constexpr auto *fill_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_row);                                   \
@@ -62,7 +62,7 @@ template <class T> struct outer_factors {
     from.rows_end = const_cast<index_t *>(right.rows_end);
     from.col_indx = const_cast<index_t *>(right.col_indx);
     from.values = const_cast<T *>(right.values);
-    constexpr int32_t type = row_kernels<T>::data_type;
+    constexpr int32_t type = upper_kernels<T>::data_type;
     if (!transpose_arrays(sparse_csr, type, false, from, turned)) return sparse_alloc_failed;
     const bool done = transpose_arrays(sparse_csr, type, false, turned, sorted);
     free_arrays(turned);
@@ -157,12 +157,11 @@ struct result_arrays {
   index_t **col_indx, **rows_start;
 };
 
-// count(work, counts, products) and fill(work, values, columns_present, structure_only) work all rows.
+// count(work, counts, products) and fill(work, values, columns_present) work all rows.
 template <class T, class Count, class Fill> static sparse_status
 run_stages(int32_t request, index_t n, index_t k, const result_arrays &c, const Count &count, const Fill &fill) {
   if (request < sparse_full_product || request > sparse_finalize_structure) return sparse_invalid_value;
-  const bool counts = request != sparse_finalize && request != sparse_finalize_structure;
-  const bool structure_only = request == sparse_full_structure || request == sparse_finalize_structure;
+  const bool counts = !continues_count(request), with_values = !structure_only(request);
   const bool columns_present = *c.col_indx, values_present = *c.values;
   work_arrays<T> work(std::max(n, k));
   if (!work.complete()) return sparse_alloc_failed;
@@ -187,15 +186,15 @@ run_stages(int32_t request, index_t n, index_t k, const result_arrays &c, const 
 
   const size_t nnz = (*c.rows_start)[n] - c.base;
   if (!columns_present) *c.col_indx = static_cast<index_t *>(allocate(nnz * sizeof(index_t)));
-  if (!values_present && !structure_only) *c.values = allocate(nnz * sizeof(T));
-  if (!*c.col_indx || (!*c.values && !structure_only)) {
+  if (!values_present && with_values) *c.values = allocate(nnz * sizeof(T));
+  if (!*c.col_indx || (!*c.values && with_values)) {
     if (!columns_present) release(*c.col_indx);
     if (!values_present) release(*c.values);
     if (counts) release(*c.rows_start);
     return sparse_alloc_failed;
   }
   work.start_pass();
-  fill(work, static_cast<T *>(*c.values), columns_present, structure_only);
+  fill(work, static_cast<T *>(*c.values), columns_present);
   return sparse_success;
 }
 
@@ -205,8 +204,8 @@ template <class T> static void conjugate_all(size_t count, T *values) {
 
 template <class T> static sparse_status syrk(int32_t request, int32_t operation, index_t rows, index_t cols,
                                              const csr_matrix<T> &a, const csr_matrix<T> &t, const result_arrays &c) {
-  using kernels = row_kernels<T>;
-  if (request == sparse_full_structure || request == sparse_finalize_structure) return sparse_not_supported;
+  using kernels = upper_kernels<T>;
+  if (structure_only(request)) return sparse_not_supported;
   if (request != sparse_count && (!a.values || !t.values)) return sparse_internal_error;
   outer_factors<T> f;
   if (sparse_status status = f.prepare(operation, rows, cols, a, t)) return status;
@@ -215,7 +214,7 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
       [&](const work_arrays<T> &work, index_t *counts, int64_t *products) {
         kernels::count_syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), counts, products);
       },
-      [&](const work_arrays<T> &work, T *values, bool, bool) {
+      [&](const work_arrays<T> &work, T *values, bool) {
         kernels::fill_syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), c.base, values, *c.col_indx,
                            *c.rows_start);
         if (f.conjugated) conjugate_all((*c.rows_start)[f.n] - c.base, values);
@@ -225,7 +224,7 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
 template <class T> static sparse_status sypr(int32_t request, int32_t operation, index_t rows, index_t cols,
                                              const csr_matrix<T> &a, const csr_matrix<T> &t, const sparse_descr &descr,
                                              const sparse_matrix_data &b, const result_arrays &c) {
-  using kernels = row_kernels<T>;
+  using kernels = upper_kernels<T>;
   const bool needs_values = request == sparse_full_product || request == sparse_finalize;
   if (needs_values && (!a.values || !t.values || !b.values)) return sparse_internal_error;
   outer_factors<T> f;
@@ -239,14 +238,15 @@ template <class T> static sparse_status sypr(int32_t request, int32_t operation,
         kernels::count_sypr(work.marker, work.mid_cols, work.skip, 0, f.n, PASS(f.left), PASS(middle.matrix),
                             PASS(f.right), counts, products);
       },
-      [&](const work_arrays<T> &work, T *values, bool columns_present, bool structure_only) {
-        if (structure_only && columns_present) return;
-        const auto fill = structure_only    ? kernels::fill_sypr_pattern
+      [&](const work_arrays<T> &work, T *values, bool columns_present) {
+        const bool structure = structure_only(request);
+        if (structure && columns_present) return;
+        const auto fill = structure         ? kernels::fill_sypr_pattern
                           : columns_present ? kernels::fill_sypr_values
                                             : kernels::fill_sypr;
         fill(work.marker, work.mid_cols, work.mid_values, work.skip, 0, f.n, 0, PASS(f.left), PASS(middle.matrix),
              PASS(f.right), c.base, values, *c.col_indx, *c.rows_start);
-        if (f.conjugated && !structure_only) conjugate_all((*c.rows_start)[f.n] - c.base, values);
+        if (f.conjugated && !structure) conjugate_all((*c.rows_start)[f.n] - c.base, values);
       });
 }
 

@@ -208,6 +208,14 @@ inline size_t element_size(int32_t data_type) {
 
 inline bool known_operation(int32_t op) { return op >= sparse_as_is && op <= sparse_conjugate_transposed; }
 
+// Of the stages of a product: whether an earlier call has counted it, and whether it has no values.
+inline bool continues_count(int32_t request) {
+  return request == sparse_finalize || request == sparse_finalize_structure;
+}
+inline bool structure_only(int32_t request) {
+  return request == sparse_full_structure || request == sparse_finalize_structure;
+}
+
 // Whether one array of lines + 1 positions gives the start and the end of every line.
 inline bool one_array(const index_t *rows_start, const index_t *rows_end) {
   return rows_start && rows_end == rows_start + 1;

@@ -98,10 +98,6 @@ static sparse_status do_sp2m_allocate_C_handle(int32_t data_type, const sparse_h
   return sparse_success;
 }
 
-// The core library's functions for the element types, in the order of their codes.
-#define EACH_TYPE(name)                                                                                                \
-  { ZELK_CORE_SPARSE(d_##name), ZELK_CORE_SPARSE(s_##name), ZELK_CORE_SPARSE(z_##name), ZELK_CORE_SPARSE(c_##name) }
-
 // The calls of one product, the same for all formats. A CSC result is the CSR form of its transpose, so the operands
 // and the dimensions change places.
 struct sp2m_product {
@@ -123,8 +119,8 @@ struct sp2m_product {
   }
 
   sparse_status count(const sparse_matrix_data &c) const {
-    static sparse_core_compute_nnz *const csr[] = EACH_TYPE(csr__g_n_spmm_compute_nnz);
-    static sparse_core_bsr_compute_nnz *const bsr[] = EACH_TYPE(bsr__g_n_spmm_compute_nnz);
+    static sparse_core_compute_nnz *const csr[] = ZELK_CORE_SPARSE_BY_TYPE(csr__g_n_spmm_compute_nnz);
+    static sparse_core_bsr_compute_nnz *const bsr[] = ZELK_CORE_SPARSE_BY_TYPE(bsr__g_n_spmm_compute_nnz);
     if (format == sparse_bsr) {
       return bsr[data_type](rows, cols, GROUP(left), GROUP(right), c.base, c.rows_start, mode, workspace, request,
                             a_col_major, b_col_major, block_size);
@@ -133,8 +129,8 @@ struct sp2m_product {
   }
 
   sparse_status finalize(const sparse_matrix_data &c, bool columns_present) const {
-    static sparse_core_finalize *const csr[] = EACH_TYPE(csr__g_n_spmm_finalize);
-    static sparse_core_bsr_finalize *const bsr[] = EACH_TYPE(bsr__g_n_spmm_finalize);
+    static sparse_core_finalize *const csr[] = ZELK_CORE_SPARSE_BY_TYPE(csr__g_n_spmm_finalize);
+    static sparse_core_bsr_finalize *const bsr[] = ZELK_CORE_SPARSE_BY_TYPE(bsr__g_n_spmm_finalize);
     if (format == sparse_bsr) {
       return bsr[data_type](rows, cols, GROUP(left), GROUP(right), c.base, c.values, c.col_indx, c.rows_start,
                             columns_present, mode, workspace, request, a_col_major, b_col_major, block_size);
@@ -145,21 +141,35 @@ struct sp2m_product {
 };
 
 // The missing ones of C's column and value arrays.
-static sparse_status allocate_entries(int32_t data_type, bool structure_only, sparse_matrix_data &c) {
+static sparse_status allocate_entries(int32_t data_type, bool with_values, sparse_matrix_data &c) {
   const size_t nnz = c.nnz;
-  index_t *made = nullptr;
-  if (!c.col_indx) {
-    made = c.col_indx = static_cast<index_t *>(allocate(nnz * sizeof(index_t)));
-    if (!made) return sparse_alloc_failed;
-  }
-  if (!structure_only && !c.values) {
-    c.values = allocate(nnz * entry_values(c) * element_size(data_type));
-    if (!c.values) {
-      if (made) release(c.col_indx);
-      return sparse_alloc_failed;
+  const bool makes_columns = !c.col_indx;
+  if (makes_columns) c.col_indx = static_cast<index_t *>(allocate(nnz * sizeof(index_t)));
+  if (with_values && !c.values && c.col_indx) c.values = allocate(nnz * entry_values(c) * element_size(data_type));
+  if (c.col_indx && (c.values || !with_values)) return sparse_success;
+  if (makes_columns) release(c.col_indx);
+  return sparse_alloc_failed;
+}
+
+// Counts the result, unless an earlier call has, and gives it its arrays. What a failed call has made is released.
+static sparse_status lay_out(const sp2m_product &product, bool allocate_arrays, sparse_matrix_data &c) {
+  const size_t pointers = size_t(product.rows) + 1;
+  const bool makes_pointers = !c.rows_start, with_values = !structure_only(product.request);
+  if (makes_pointers) c.rows_start = static_cast<index_t *>(allocate_zeroed(pointers * sizeof(index_t)));
+  sparse_status status = c.rows_start ? sparse_success : sparse_alloc_failed;
+  if (!status && !continues_count(product.request)) status = product.count(c);
+  if (!status) {
+    c.rows_end = c.rows_start + 1;
+    c.nnz = c.rows_start[product.rows] - c.base;
+    if (product.request != sparse_count) {
+      if (allocate_arrays)
+        status = allocate_entries(product.data_type, with_values, c);
+      else if (c.nnz > 0 && (!c.col_indx || (with_values && !c.values)))
+        status = sparse_internal_error;
     }
   }
-  return sparse_success;
+  if (status && makes_pointers) release(c.rows_start);
+  return status;
 }
 
 static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, sparse_handle *b, int32_t request,
@@ -169,26 +179,25 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
   if (sparse_status status = prepare_operands(op_a, a, op_b, b, left, right)) return status;
   if (!c->data) return sparse_internal_error;
   if (request < sparse_full_product || request > sparse_finalize_structure) return sparse_invalid_value;
-  const bool continues = request == sparse_finalize || request == sparse_finalize_structure;
-  const bool structure_only = request == sparse_full_structure || request == sparse_finalize_structure;
-  if (continues && !c->data->rows_start) return sparse_internal_error;
-  if (request != sparse_count && !structure_only && (!left.values || !right.values)) return sparse_internal_error;
+  if (continues_count(request) && !c->data->rows_start) return sparse_internal_error;
+  const bool with_values = request != sparse_count && !structure_only(request);
+  if (with_values && (!left.values || !right.values)) return sparse_internal_error;
 
-  // The result takes shape in a copy of its record; C keeps what it has until the product is counted.
-  const bool keeps_arrays = continues || !allocate_arrays;
+  // The result takes shape in a copy of its record; C keeps what it has until the product is laid out.
+  const bool keeps_arrays = continues_count(request) || !allocate_arrays, by_columns = a->format == sparse_csc;
   sparse_matrix_data result = *c->data;
   if (!keeps_arrays) {
     result.rows_start = result.rows_end = result.col_indx = nullptr;
     result.values = nullptr;
   }
-  const bool by_columns = a->format == sparse_csc;
   result.core_word = 0;
   result.rows = left.rows;
   result.cols = right.cols;
-  result.block_size = a->format == sparse_bsr ? left.data->block_size : 1;
+  result.block_size = left.data->block_size;
   result.block_col_major = left.data->block_col_major & right.data->block_col_major;
   result.owned = 1;
   result.three_array = 1;
+  result.conj_values = nullptr;
 
   sp2m_product product = {.format = a->format,
                           .data_type = a->data_type,
@@ -201,36 +210,14 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
                           .b_col_major = right.data->block_col_major,
                           .block_size = result.block_size};
   if (sparse_status status = product.allocate_workspace()) return status;
-
-  sparse_status status = sparse_success;
-  const size_t pointers = size_t(product.rows) + 1;
-  index_t *made = nullptr;
-  if (!result.rows_start) {
-    made = result.rows_start = static_cast<index_t *>(allocate_zeroed(pointers * sizeof(index_t)));
-    if (!made) status = sparse_alloc_failed;
-  }
-  if (!status && !continues) status = product.count(result);
-  bool columns_present = false;
+  // Columns that C had before were written by an earlier call, but for those that the caller brings.
+  const bool columns_present = allocate_arrays && result.col_indx;
+  sparse_status status = lay_out(product, allocate_arrays, result);
   if (!status) {
-    result.rows_end = result.rows_start + 1;
-    result.nnz = result.rows_start[product.rows] - result.base;
-    if (request != sparse_count) {
-      if (allocate_arrays) {
-        columns_present = result.col_indx;
-        status = allocate_entries(a->data_type, structure_only, result);
-      } else if (result.nnz > 0 && (!result.col_indx || (!structure_only && !result.values))) {
-        status = sparse_internal_error;
-      }
-    }
-  }
-  if (status) {
-    release(made);
-  } else {
     if (request != sparse_count) status = product.finalize(result, columns_present);
-    // Also when that failed: the arrays belong to C.
+    // The arrays belong to C now, also when they couldn't be filled.
     if (!keeps_arrays && c->data->owned && !c->data->shared) free_arrays(*c->data);
     release(c->data->conj_values);
-    result.conj_values = nullptr;
     *c->data = result;
     c->data_type = a->data_type;
     c->format = a->format;
@@ -247,7 +234,7 @@ static sparse_status sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, sparse_h
                           sparse_handle **c) {
   if (!have_products(a->format, b->format)) return sparse_not_supported;
   if (a->data_type < sparse_double || a->data_type > sparse_single_complex) return sparse_internal_error;
-  if (request != sparse_finalize && request != sparse_finalize_structure) {
+  if (!continues_count(request)) {
     if (sparse_status status = do_sp2m_allocate_C_handle(a->data_type, a, b, c)) return status;
   }
   return do_sp2m(op_a, a, op_b, b, request, *c, true);
@@ -298,7 +285,7 @@ using namespace zelk::ZELK_WIDTH;
 
 sparse_status ZELK_SPARSE(sp2m) ZELK_SPARSE_SP2M(index_t, sparse_handle, ) {
   if (!a || !b || !c) return sparse_not_initialized;
-  if ((request == sparse_finalize || request == sparse_finalize_structure) && !*c) return sparse_not_initialized;
+  if (continues_count(request) && !*c) return sparse_not_initialized;
   if (!known_operation(op_a) || !known_operation(op_b)) return sparse_invalid_value;
   if (descr_a.type != sparse_general || descr_b.type != sparse_general) return sparse_not_supported;
   return sp2m(op_a, a, op_b, b, request, c);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "simd/width.h"
+#include "sparse/fill.h"
 #include "sparse/scalar.h"
 #include "zelk_avx2/sparse_product.h"
 
@@ -32,12 +33,10 @@ static void count_rows(const spmm_rows &rows, index_t *counts) {
   }
 }
 
-enum class fill { pattern, values, both };
-
 template <fill what, class T> static void fill_rows(const spmm_rows &rows, bool branch_free, const T *a_values,
                                                     const T *b_values, index_t shift, const index_t *c_row_ptr,
                                                     T *c_values, index_t *c_col_indx) {
-  constexpr bool columns = what != fill::values, values = what != fill::pattern;
+  constexpr bool columns = fills_columns(what), values = fills_values(what);
   for (index_t i = rows.begin; i < rows.end; ++i) {
     const index_t start = c_row_ptr[i], length = c_row_ptr[i + 1] - start;
     index_t *const c_cols = c_col_indx + start;
@@ -98,13 +97,14 @@ using namespace zelk::ZELK_WIDTH;
   }                                                                                                                    \
   void ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_pattern) ZELK_SPARSE_SPMM_FILL(index_t, , T) {                      \
     (void)reserved, (void)a_values, (void)b_values, (void)c_values;                                                    \
-    fill_rows<fill::pattern, float>(ROWS, branch_free, nullptr, nullptr, c_base - b_base, c_row_ptr, nullptr,          \
-                                    c_col_indx);                                                                       \
+    fill_rows<zelk::fill::pattern, float>(ROWS, branch_free, nullptr, nullptr, c_base - b_base, c_row_ptr, nullptr,    \
+                                          c_col_indx);                                                                 \
   }
 #define VALUES(letter, T, name, what)                                                                                  \
   void ZELK_SPARSE(letter##_csr__g_n_spmm_notr_##name) ZELK_SPARSE_SPMM_FILL(index_t, , T) {                           \
     (void)reserved;                                                                                                    \
-    fill_rows<fill::what, T>(ROWS, branch_free, a_values, b_values, c_base - b_base, c_row_ptr, c_values, c_col_indx); \
+    fill_rows<zelk::fill::what, T>(ROWS, branch_free, a_values, b_values, c_base - b_base, c_row_ptr, c_values,        \
+                                   c_col_indx);                                                                        \
   }
 #define KERNELS(letter, T)                                                                                             \
   STRUCTURE(letter, T)                                                                                                 \

@@ -4,9 +4,6 @@
 
 namespace zelk::ZELK_WIDTH {
 
-#define EACH_TYPE(name)                                                                                                \
-  { ZELK_CORE_SPARSE(d_##name), ZELK_CORE_SPARSE(s_##name), ZELK_CORE_SPARSE(z_##name), ZELK_CORE_SPARSE(c_##name) }
-
 // A and its transpose, which the core library takes conjugated for complex types, whatever the operation.
 #define GROUPS                                                                                                         \
   m.rows, m.cols, m.base, m.values, m.col_indx, m.rows_start, m.rows_end, t.base, t_values, t.col_indx, t.rows_start,  \
@@ -14,8 +11,8 @@ namespace zelk::ZELK_WIDTH {
 #define ARRAYS c.base, &c.values, &c.col_indx, &c.rows_start
 
 static sparse_status multiply_transposed(int32_t request, int32_t op, const sparse_handle &a, sparse_matrix_data &c) {
-  static sparse_core_syrk *const csr[] = EACH_TYPE(csr__g_n_syrk);
-  static sparse_core_bsr_syrk *const bsr[] = EACH_TYPE(bsr__g_n_syrk);
+  static sparse_core_syrk *const csr[] = ZELK_CORE_SPARSE_BY_TYPE(csr__g_n_syrk);
+  static sparse_core_bsr_syrk *const bsr[] = ZELK_CORE_SPARSE_BY_TYPE(bsr__g_n_syrk);
   const sparse_matrix_data &m = *a.data, &t = *a.data_t;
   const void *t_values = is_complex_type(a.data_type) ? t.conj_values : t.values;
   if (a.format == sparse_csr) return csr[a.data_type](request, op, GROUPS, ARRAYS);
@@ -24,8 +21,8 @@ static sparse_status multiply_transposed(int32_t request, int32_t op, const spar
 
 static sparse_status multiply_triple(int32_t request, int32_t op, const sparse_handle &a, sparse_handle *b,
                                      const sparse_descr &descr, sparse_matrix_data &c) {
-  static sparse_core_sypr *const csr[] = EACH_TYPE(csr__g_n_sypr);
-  static sparse_core_bsr_sypr *const bsr[] = EACH_TYPE(bsr__g_n_sypr);
+  static sparse_core_sypr *const csr[] = ZELK_CORE_SPARSE_BY_TYPE(csr__g_n_sypr);
+  static sparse_core_bsr_sypr *const bsr[] = ZELK_CORE_SPARSE_BY_TYPE(bsr__g_n_sypr);
   const sparse_matrix_data &m = *a.data, &t = *a.data_t;
   const void *t_values = is_complex_type(a.data_type) ? t.conj_values : t.values;
   if (a.format == sparse_csr) return csr[a.data_type](request, op, GROUPS, &descr, b, ARRAYS);
@@ -34,7 +31,7 @@ static sparse_status multiply_triple(int32_t request, int32_t op, const sparse_h
 }
 
 static sparse_status convert_to_3_arrays(int32_t op, const sparse_handle &a, sparse_handle *b) {
-  static sparse_core_convert *const convert[] = EACH_TYPE(convert_to_3_arrays_in_place);
+  static sparse_core_convert *const convert[] = ZELK_CORE_SPARSE_BY_TYPE(convert_to_3_arrays_in_place);
   return b->data->three_array ? sparse_success : convert[a.data_type](b, op, a.data->rows, a.data->cols);
 }
 
@@ -51,7 +48,7 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   }
 
   sparse_handle *made = nullptr;
-  if (request == sparse_finalize || request == sparse_finalize_structure) {
+  if (continues_count(request)) {
     if (!*out || !(*out)->data) return sparse_alloc_failed;
     if (!(*out)->data->rows_start) return sparse_internal_error;
   } else {
@@ -108,12 +105,10 @@ sparse_status ZELK_SPARSE(syrk) ZELK_SPARSE_SYRK(index_t, sparse_handle, ) {
 }
 
 sparse_status ZELK_SPARSE(sypr) ZELK_SPARSE_SYPR(index_t, sparse_handle, ) {
-  const bool structure_only = request == sparse_full_structure || request == sparse_finalize_structure;
-  if (!a || !c || (!*c && (request == sparse_finalize || request == sparse_finalize_structure)))
-    return sparse_not_initialized;
+  if (!a || !c || (!*c && continues_count(request))) return sparse_not_initialized;
   if (!known_operation(op_a) || !valid_descr(descr_b)) return sparse_invalid_value;
   if (descr_b.type == sparse_diagonal) {
-    if (descr_b.diag != sparse_unit || structure_only) return sparse_not_supported;
+    if (descr_b.diag != sparse_unit || structure_only(request)) return sparse_not_supported;
     b = nullptr;
   } else {
     const bool symmetric = descr_b.type == sparse_symmetric || descr_b.type == sparse_hermitian;

@@ -1,6 +1,7 @@
 // Rows of the upper triangle of A·B·R and of A·R. Both add multiples of the rows of R to a row of C, from the diagonal
 // on; the columns merge through a marker that holds their position in C.
 #include "simd/width.h"
+#include "sparse/fill.h"
 #include "sparse/scalar.h"
 #include "zelk_avx2/sparse_product.h"
 
@@ -15,8 +16,6 @@ template <class T> struct based_csr {
   index_t end(index_t i) const { return rows_end[i] - base; }
   index_t col(index_t p) const { return col_indx[p] - base; }
 };
-
-enum class fill { pattern, values, both };
 
 // Where the entries of C go.
 template <class T> struct result_rows {
@@ -46,7 +45,7 @@ template <class T> static index_t count_segment(index_t i, const based_csr<T> &r
 template <fill what, class T> static index_t add_segment(T factor, const based_csr<T> &r, segment s,
                                                          const result_rows<T> &c, index_t at, index_t full,
                                                          index_t *marker) {
-  constexpr bool columns = what != fill::values, values = what != fill::pattern;
+  constexpr bool columns = fills_columns(what), values = fills_values(what);
   for (index_t q = s.begin; q < s.end; ++q) {
     const index_t col = r.col(q), slot = marker[col];
     if (slot < 0) {
@@ -105,7 +104,7 @@ template <fill what, class T> static void fill_sypr(index_t *marker, index_t *mi
                                                     index_t row_begin, index_t row_end, const based_csr<T> &a,
                                                     const based_csr<T> &b, const based_csr<T> &r,
                                                     const result_rows<T> &c) {
-  constexpr bool values = what != fill::pattern;
+  constexpr bool values = fills_values(what);
   for (index_t i = row_begin; i < row_end; ++i) {
     // Row i of A·B.
     index_t n = 0;
@@ -181,8 +180,8 @@ using namespace zelk::ZELK_WIDTH;
 #define SYPR(letter, T, name, what)                                                                                    \
   void ZELK_SPARSE(letter##_csr__g_n_sypr_notr_##name) ZELK_SPARSE_SYPR_FILL(index_t, , T) {                           \
     (void)reserved;                                                                                                    \
-    fill_sypr<fill::what, T>(marker, mid_cols, mid_values, r_skip, row_begin, row_end, GROUP(a), GROUP(b), GROUP(r),   \
-                             {c_base, c_values, c_col_indx, c_row_ptr});                                               \
+    fill_sypr<zelk::fill::what, T>(marker, mid_cols, mid_values, r_skip, row_begin, row_end, GROUP(a), GROUP(b),       \
+                                   GROUP(r), {c_base, c_values, c_col_indx, c_row_ptr});                               \
   }
 
 #define KERNELS(letter, T)                                                                                             \
@@ -193,8 +192,9 @@ using namespace zelk::ZELK_WIDTH;
   }                                                                                                                    \
   void ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_pattern) ZELK_SPARSE_SYPR_FILL(index_t, , T) {                      \
     (void)a_values, (void)b_values, (void)r_values, (void)mid_values, (void)c_values, (void)reserved;                  \
-    fill_sypr<fill::pattern, float>(marker, mid_cols, nullptr, r_skip, row_begin, row_end, STRUCTURE_GROUP(a),         \
-                                    STRUCTURE_GROUP(b), STRUCTURE_GROUP(r), {c_base, nullptr, c_col_indx, c_row_ptr}); \
+    fill_sypr<zelk::fill::pattern, float>(marker, mid_cols, nullptr, r_skip, row_begin, row_end, STRUCTURE_GROUP(a),   \
+                                          STRUCTURE_GROUP(b), STRUCTURE_GROUP(r),                                      \
+                                          {c_base, nullptr, c_col_indx, c_row_ptr});                                   \
   }                                                                                                                    \
   SYPR(letter, T, row_values, values)                                                                                  \
   SYPR(letter, T, row, both)                                                                                           \
