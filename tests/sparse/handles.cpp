@@ -163,6 +163,60 @@ TEST(sparse_handles, copy_and_export_check_their_arguments) {
             sparse_not_initialized);
 }
 
+static int destroyed_kernels;
+static void destroy_kernel(zelk_jit_gemm_generator *, int how) { destroyed_kernels += how; }
+static void (*const kernel_functions[])(zelk_jit_gemm_generator *, int) = {destroy_kernel};
+
+// Whatever optimizers and the QR routines may hang on a handle goes with it, and new values drop what depends on them.
+TEST(sparse_handles, release_all_that_hangs_on_them) {
+  const auto check = [](auto element) {
+    using T = decltype(element);
+    const int64_t blocks = zelk_core_live_blocks();
+    zelk_jit_gemm_generator kernel = {kernel_functions, 202};
+    const auto fill = [](auto *record) {
+      for (void *&buffer : record->buffers) buffer = allocate(1);
+    };
+    const auto add = [&]<class Record>(Record *&record) { fill(record = allocate_record<Record>()); };
+    destroyed_kernels = 0;
+    {
+      stored_matrix<T> matrix(sparse_numbers<T>(6, 6, 16));
+      sparse_handle *handle = matrix.handle;
+      handle->data_t = alloc_matrix_data(is_complex<T>);
+      handle->data_aux[0] = alloc_matrix_data(is_complex<T>);
+      handle->data_aux[1] = alloc_matrix_data(is_complex<T>);
+      sparse_matrix_data &m = *handle->data;
+      m.conj_values = allocate(1);
+      fill(m.side->indices);
+      fill(m.side->diag);
+      if (m.side->diag2) fill(m.side->diag2);
+      sparse_opt_data &opt = *m.opt;
+      add(opt.esb[0]), add(opt.esb[1]), add(opt.solve), add(opt.kernel), add(opt.vectors);
+      add(opt.five[0]), add(opt.five[1]), add(opt.seven);
+      for (void *&buffer : opt.plain) buffer = allocate(1);
+      opt.last_plain = allocate(1);
+      opt.kernel->kernel = &kernel;
+      ASSERT_EQ(ZELK_SPARSE(set_qr_hint)(handle, 1), sparse_success);
+      const int last = sizeof(real_of<T>) == 8 ? 64 : 63;
+      for (int word : {27, 35, 51, 60, last - 1, last}) handle->qr->words[word] = allocate(1);
+
+      ASSERT_EQ(sparse_api<T>::update_values(handle, 0, nullptr, nullptr, matrix.values.data()), sparse_success);
+      EXPECT_FALSE(handle->data_t || m.side || opt.esb[0] || opt.solve || opt.five[1] || opt.seven);
+      ASSERT_TRUE(opt.kernel && opt.vectors && opt.last_plain);
+      EXPECT_TRUE(opt.kernel->values_changed && opt.vectors->values_changed);
+      EXPECT_EQ(destroyed_kernels, 0);
+    }
+    EXPECT_EQ(destroyed_kernels, 1);
+    EXPECT_EQ(zelk_core_live_blocks(), blocks);
+  };
+  check(double{});
+  check(float{});
+  check(zelk_complex_float{});
+  check(zelk_complex_double{});
+  zelk_jit_gemm_generator other = {kernel_functions, 200};
+  EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(&other), 2);
+  EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(nullptr), 0);
+}
+
 // Creation may leave a handle without a matrix, which every other function must cope with.
 TEST(sparse_handles, survive_refused_allocations) {
   for_all_matrices([](auto element, const storage &how) {

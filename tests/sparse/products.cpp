@@ -142,6 +142,37 @@ TEST(sparse_products, in_stages) {
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
 
+// The steps of a product one by one, with result arrays that the caller brings.
+TEST(sparse_products, into_given_arrays) {
+  const auto a = sparse_numbers<float>(9, 14, 34), b = sparse_numbers<float>(14, 11, 35);
+  const stored_matrix<float> left(a, {.base = 1}), right(b, {.base = 1});
+  sparse_handle *c = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(s_do_sp2m_allocate_C_handle)(10, general, left.handle, 10, general, right.handle, &c), 0);
+  const auto run = [&](int32_t request, bool allocate_arrays) {
+    return ZELK_SPARSE(s_do_sp2m)(10, general, left.handle, 10, general, right.handle, request, c, allocate_arrays);
+  };
+  ASSERT_EQ(run(91, true), sparse_success);
+  EXPECT_EQ(run(92, false), sparse_internal_error) << "no columns";
+  const index_t nnz = c->data->nnz;
+  guarded<index_t> columns(nnz);
+  guarded<float> values(nnz);
+  c->data->col_indx = columns;
+  c->data->values = values;
+  ASSERT_EQ(run(92, false), sparse_success);
+  EXPECT_EQ(c->data->values, values.data());
+  EXPECT_TRUE(dense_of<float>(c) == a * b);
+  EXPECT_EQ(run(90, false), sparse_success);
+  EXPECT_TRUE(dense_of<float>(c) == a * b);
+
+  // The arrays go back to whoever made them.
+  index_t *pointers = c->data->rows_start;
+  EXPECT_EQ(ZELK_SPARSE(s_update_C_handle_data_for_matmat)(left.handle, right.handle, c), sparse_success);
+  EXPECT_EQ(c->data->owned, 0);
+  EXPECT_EQ(c->data->base, 1);
+  ZELK_SPARSE(destroy)(c);
+  zelk_serv_free(pointers);
+}
+
 TEST(sparse_products, with_the_own_transpose) {
   for_each_type([](auto element) {
     using T = decltype(element);
