@@ -5,7 +5,9 @@
 #include <vector>
 
 #include "simd/width.h"
+#include "spblas/member.h"
 #include "tests/support/fill.h"
+#include "tests/support/guarded.h"
 
 namespace zelk::ZELK_WIDTH::test {
 
@@ -55,6 +57,16 @@ template <class T> sparse_matrix<T> draw(shape s, uint64_t seed = 1, bool rough 
   return a;
 }
 
+// The four arrays that the kernels take.
+template <class T> struct csr_arrays {
+  guarded<T> values;
+  guarded<index_t> columns, begins, ends;
+  explicit csr_arrays(const sparse_matrix<T> &a, size_t odd_bytes = 0)
+      : values(a.values, odd_bytes), columns(a.indices, odd_bytes),
+        begins(std::vector<index_t>(a.begins(), a.begins() + a.rows), odd_bytes),
+        ends(std::vector<index_t>(a.ends(), a.ends() + a.rows), odd_bytes) {}
+};
+
 // Row-major, `columns` elements a row. Repeated entries add up.
 template <class T> std::vector<T> dense(const sparse_matrix<T> &a) {
   std::vector<T> all(a.rows * a.columns);
@@ -68,6 +80,38 @@ template <class T> std::vector<T> dense(const sparse_matrix<T> &a) {
     }
   }
   return all;
+}
+
+inline bool is_used(member m, int64_t i, int64_t j) {
+  if (m.kind == matrix_kind::general) return true;
+  if (i == j) return m.kind != matrix_kind::skew && !m.is_unit();
+  return m.kind != matrix_kind::diagonal && (j < i) == m.is_lower();
+}
+
+// The real matrix that a member works with when it is given `a`, dense: its part of `a`, completed and transposed.
+template <class T> std::vector<T> meant(const sparse_matrix<T> &a, member m) {
+  const std::vector<T> all = dense(a);
+  const int64_t n = a.columns;
+  const bool has_mirror = m.kind == matrix_kind::symmetric || m.kind == matrix_kind::skew;
+  std::vector<T> result(m.is_transposed() ? n * a.rows : a.rows * n);
+  auto put = [&](int64_t i, int64_t j, T value) { result[m.is_transposed() ? j * a.rows + i : i * n + j] = value; };
+  for (int64_t i = 0; i < a.rows; ++i) {
+    if (m.is_unit()) put(i, i, 1);
+    for (int64_t j = 0; j < n; ++j) {
+      if (!is_used(m, i, j)) continue;
+      put(i, j, all[i * n + j]);
+      if (has_mirror && i != j) put(j, i, m.kind == matrix_kind::skew ? -all[i * n + j] : all[i * n + j]);
+    }
+  }
+  return result;
+}
+
+// NaN in every entry that a member must not read.
+template <class T> void poison_unused(sparse_matrix<T> &a, member m) {
+  for (int64_t i = 0; i < a.rows; ++i) {
+    for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p)
+      if (!is_used(m, i, a.indices[p] - a.base)) a.values[p] = std::numeric_limits<T>::quiet_NaN();
+  }
 }
 
 } // namespace zelk::ZELK_WIDTH::test
