@@ -55,17 +55,21 @@ template <class T> struct transposed_block {
   compressed<T> rows() const { return {values.get(), columns.get(), starts.get()}; }
 };
 
-enum refused : index_t { nothing = 0, memory = -1, memory_for_values = -3 };
+// What info says when memory is refused.
+struct refused {
+  static constexpr index_t work = -1, values = -3;
+};
 
+// These two return 0 or what was refused.
 template <class T>
-refused start_transposing(transposed_block<T> &to, int64_t width, int64_t rows, const compressed<T> &a) {
+index_t start_transposing(transposed_block<T> &to, int64_t width, int64_t rows, const compressed<T> &a) {
   to.cursors = cursors_of(rows, a);
   if (to.cursors) to.counted = cursors_of(rows, a);
   if (to.counted) to.starts = obtain<index_t>(width + 1);
-  return to.starts ? nothing : memory;
+  return to.starts ? 0 : refused::work;
 }
 
-template <class T> refused transpose(transposed_block<T> &to, column_block block, int64_t rows, const compressed<T> &a,
+template <class T> index_t transpose(transposed_block<T> &to, column_block block, int64_t rows, const compressed<T> &a,
                                      bool with_values, bool conjugated) {
   const int64_t width = block.last - block.first;
   auto *starts = anywhere(to.starts.get());
@@ -75,8 +79,8 @@ template <class T> refused transpose(transposed_block<T> &to, column_block block
     to.room = 0;
     to.columns.reset();
     to.values.reset();
-    if (!(to.columns = obtain<index_t>(count))) return memory;
-    if (with_values && !(to.values = obtain<T>(count))) return memory_for_values;
+    if (!(to.columns = obtain<index_t>(count))) return refused::work;
+    if (with_values && !(to.values = obtain<T>(count))) return refused::values;
     to.room = count;
   }
   index_t *columns = to.columns.get();
@@ -92,7 +96,7 @@ template <class T> refused transpose(transposed_block<T> &to, column_block block
       for (int64_t p = 0; p < count; ++p) values[p].im = -values[p].im;
     }
   }
-  return nothing;
+  return 0;
 }
 
 } // namespace zelk::ZELK_WIDTH

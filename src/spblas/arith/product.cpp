@@ -98,7 +98,7 @@ template <class T> static void multiply ZELK_SPBLAS_MULTIPLY_ARGS(index_t, T) {
   (void)sort, (void)unused;
   const work<index_t> markers = column_markers(*n, *request);
   if (!markers) {
-    *info = refused::memory;
+    *info = refused::work;
     return;
   }
   const int64_t before = int64_t(*first) - 1;
@@ -121,7 +121,7 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   if ((*info = start_transposing(block, width, *m, left))) return;
   const work<index_t> markers = column_markers(*n, *request);
   if (!markers) {
-    *info = refused::memory;
+    *info = refused::work;
     return;
   }
   auto *starts = anywhere(ic);

@@ -88,14 +88,17 @@ template <class T, bool beta_leads> static int64_t add_rows(index_t request, int
   return 0;
 }
 
+// Which operands a request sorts first: 1 names A, 2 names B.
+static bool sorts(index_t request, index_t sort, index_t which) { return request != 2 && (sort == which || sort == 3); }
+
 static int64_t capacity(index_t request, const index_t *nzmax) { return request == 0 && nzmax ? *nzmax : 0; }
 
 template <class T> static void add ZELK_SPBLAS_ADD_ARGS(index_t, T) {
   *info = 0;
   if (*request < 0 || *request > 2) return;
   const int64_t rows = int64_t(*last) - *first + 1;
-  if (*request != 2 && (*sort == 1 || *sort == 3)) sort_rows(0, rows, ia, ja, a, 1);
-  if (*request != 2 && (*sort == 2 || *sort == 3)) sort_rows(0, rows, ib, jb, b, 1);
+  if (sorts(*request, *sort, 1)) sort_rows(0, rows, ia, ja, a, 1);
+  if (sorts(*request, *sort, 2)) sort_rows(0, rows, ib, jb, b, 1);
   auto *starts = anywhere(ic);
   if (*request == 0) starts[0] = 1;
   *info = index_t(add_rows<T, beta_first<T, false>>(*request, rows, {a, ja, ia}, {b, jb, ib}, *beta, c, jc, starts,
@@ -105,8 +108,8 @@ template <class T> static void add ZELK_SPBLAS_ADD_ARGS(index_t, T) {
 template <class T> static void add_transposed ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(index_t, T) {
   *info = 0;
   if (*request < 0 || *request > 2) return;
-  if (*request != 2 && (*sort == 1 || *sort == 3)) sort_rows(0, *m, ia, ja, a, 1);
-  if (*request != 2 && (*sort == 2 || *sort == 3)) sort_rows(0, *n, ib, jb, b, 1);
+  if (sorts(*request, *sort, 1)) sort_rows(0, *m, ia, ja, a, 1);
+  if (sorts(*request, *sort, 2)) sort_rows(0, *n, ib, jb, b, 1);
   const compressed<T> first_operand(a, ja, ia), second_operand(b, jb, ib);
   const int64_t width = block_width(*bs, *m, *n, second_operand);
   transposed_block<T> block;
@@ -116,7 +119,7 @@ template <class T> static void add_transposed ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(in
   for (int64_t from = 0; from < *m; from += width) {
     const int64_t to = std::min<int64_t>(from + width, *m);
     if (transpose(block, {from, to}, *n, second_operand, *request != 1, is_double_complex<T> && *conj)) {
-      *info = refused::memory;
+      *info = refused::work;
       return;
     }
     const int64_t full = add_rows<T, beta_first<T, true>>(*request, to - from, first_operand.behind(from), block.rows(),

@@ -42,7 +42,7 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
   const int64_t rows = block_width(width, k, m, a);
   const work<index_t> cursors = cursors_of(m, a);
   const work<Item> block = cursors ? obtain<Item>(rows * n) : nullptr;
-  if (!block) return refused::memory;
+  if (!block) return refused::work;
 
   compressed_writer<T> to(c, jc, ic, 1);
   for (int64_t first = 0; first < k; first += rows) {
