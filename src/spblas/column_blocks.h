@@ -89,7 +89,7 @@ template <class T> index_t transpose(transposed_block<T> &to, column_block block
       width, 1, starts, [&](const auto &visit) { walk_columns(block, rows, a, to.cursors.get(), visit); },
       [=](int64_t at, int64_t i, int64_t p) {
         columns[at] = index_t(i + 1);
-        if (with_values) values[at] = a.values[p];
+        if (with_values) values[at] = a.value(p);
       });
   if constexpr (is_complex<T>) {
     if (with_values && conjugated) {

@@ -1,33 +1,26 @@
 // Matrices in three arrays, compressed by rows or by columns, and what it takes to build one.
 #pragma once
 
-#include "simd/reg.h"
-#include "simd/width.h"
+#include "spblas/csr.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// The entries of one line, in storage order. Indices are as they are stored.
-template <class T> struct line_of {
-  int64_t count;
-  const unaligned<T> *values;
-  const unaligned<index_t> *indices;
-};
 
 // Line i (a row, or a column) holds the positions starts[i] to starts[i + 1] - 1. Positions and indices count from
 // `base`, whatever the first position is.
 template <class T> struct compressed {
-  const unaligned<T> *values;
+  const T *values;
   const unaligned<index_t> *indices, *starts;
   index_t base;
 
   compressed(const T *values, const index_t *indices, const index_t *starts, index_t base = 1)
-      : values(anywhere(values)), indices(anywhere(indices)), starts(anywhere(starts)), base(base) {}
+      : values(values), indices(anywhere(indices)), starts(anywhere(starts)), base(base) {}
 
   // Lines, positions and indices from 0. A line that ends before it begins is empty.
   ZELK_INLINE int64_t begin(int64_t line) const { return int64_t(starts[line]) - base; }
   ZELK_INLINE int64_t end(int64_t line) const { return int64_t(starts[line + 1]) - base; }
   ZELK_INLINE int64_t index(int64_t p) const { return int64_t(indices[p]) - base; }
-  ZELK_INLINE line_of<T> line(int64_t i) const {
+  ZELK_INLINE T value(int64_t p) const { return anywhere(values)[p]; }
+  ZELK_INLINE csr_row<T> line(int64_t i) const {
     const int64_t from = begin(i), to = end(i);
     return {to > from ? to - from : 0, values + from, indices + from};
   }

@@ -13,12 +13,12 @@ static void add_products(int64_t first, int64_t last, compressed<T> a, compresse
   for (int64_t i = first; i < last; ++i) {
     for (int64_t p = a.begin(i); p < a.end(i); ++p) {
       const int64_t j = a.index(p);
-      const T x = a.values[p];
-      const line_of<T> factor = b.line(transposed ? i : j);
+      const T x = a.value(p);
+      const csr_row<T> factor = b.line(transposed ? i : j);
       unaligned<T> *row = c + (transposed ? j : i);
       for (int64_t q = 0; q < factor.count; ++q) {
-        unaligned<T> &sum = row[(factor.indices[q] - 1) * ldc];
-        const T y = factor.values[q];
+        unaligned<T> &sum = row[(factor.columns[q] - 1) * ldc];
+        const T y = anywhere(factor.values)[q];
         sum = conjugated ? add_conjugate(x, y, T(sum)) : add_half_fused(x, y, T(sum));
       }
     }

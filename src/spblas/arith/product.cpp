@@ -22,14 +22,14 @@ enum class joining { fused, rounded };
 // One row of A * B behind position `filled`. Returns the last position filled, or -1 when the capacity ran out. `place`
 // has an item for each column of C: the position of its entry in this row, or 0. It is left as zeros.
 template <class T, joining how>
-static int64_t multiply_row(line_of<T> row, compressed<T> b, index_t *place, int64_t filled, product_entries<T> c) {
+static int64_t multiply_row(csr_row<T> row, compressed<T> b, index_t *place, int64_t filled, product_entries<T> c) {
   const int64_t before = filled;
   for (int64_t i = 0; i < row.count; ++i) {
-    const T x = row.values[i];
-    const line_of<T> factor = b.line(row.indices[i] - 1);
+    const T x = anywhere(row.values)[i];
+    const csr_row<T> factor = b.line(row.columns[i] - 1);
     for (int64_t j = 0; j < factor.count; ++j) {
-      const index_t column = factor.indices[j];
-      const T y = factor.values[j];
+      const index_t column = factor.columns[j];
+      const T y = anywhere(factor.values)[j];
       const int64_t at = place[column - 1];
       if (at) {
         const T sum = c.values[at - 1];
@@ -48,12 +48,12 @@ static int64_t multiply_row(line_of<T> row, compressed<T> b, index_t *place, int
 
 // The number of entries in one row of A * B. `seen` has an item for each column, all zero before and after; `columns`
 // has room for as many.
-template <class T> static int64_t count_row(line_of<T> row, compressed<T> b, index_t *seen, index_t *columns) {
+template <class T> static int64_t count_row(csr_row<T> row, compressed<T> b, index_t *seen, index_t *columns) {
   int64_t count = 0;
   for (int64_t i = 0; i < row.count; ++i) {
-    const line_of<T> factor = b.line(row.indices[i] - 1);
+    const csr_row<T> factor = b.line(row.columns[i] - 1);
     for (int64_t j = 0; j < factor.count; ++j) {
-      const index_t column = factor.indices[j] - 1;
+      const index_t column = factor.columns[j] - 1;
       columns[count] = column; // stays when it is new
       count += !seen[column];
       seen[column] = 1;
@@ -76,7 +76,7 @@ template <class T> static int64_t multiply_rows(index_t request, joining how, in
                                                 const compressed<T> &b, int64_t columns, index_t *markers,
                                                 const product_entries<T> &c, unaligned<index_t> *starts) {
   for (int64_t i = 0; i < rows; ++i) {
-    const line_of<T> row = a.line(i);
+    const csr_row<T> row = a.line(i);
     if (request == 1) {
       starts[i + 1] = index_t(count_row(row, b, markers, markers + columns));
       continue;

@@ -21,16 +21,16 @@ template <class Item, class T> static void fill_block(column_block rows_of_c, in
   std::memset(static_cast<void *>(block), 0, (rows_of_c.last - rows_of_c.first) * columns * sizeof(Item));
   walk_columns(rows_of_c, m, a, cursors, [=](int64_t row_of_c, int64_t i, int64_t p) {
     Item *row = block + row_of_c * columns - 1;
-    const line_of<T> factor = b.line(i);
+    const csr_row<T> factor = b.line(i);
     if constexpr (std::is_same_v<Item, T>) {
-      T x = a.values[p];
+      T x = a.value(p);
       if constexpr (is_complex<T>) x.im = conjugated ? -x.im : x.im;
       for (int64_t j = 0; j < factor.count; ++j) {
-        T &sum = row[factor.indices[j]];
-        sum = add_to_block(x, T(factor.values[j]), sum);
+        T &sum = row[factor.columns[j]];
+        sum = add_to_block(x, T(anywhere(factor.values)[j]), sum);
       }
     } else {
-      for (int64_t j = 0; j < factor.count; ++j) row[factor.indices[j]] = 1;
+      for (int64_t j = 0; j < factor.count; ++j) row[factor.columns[j]] = 1;
     }
   });
 }

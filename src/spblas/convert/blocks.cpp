@@ -20,7 +20,7 @@ template <class T> static void from_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
     const int64_t begin = blocks.begin(k), end = blocks.end(k);
     for (int64_t i = 0; i < width; ++i) {
       for (int64_t q = begin; q < end; ++q) {
-        const auto *row = blocks.values + q * stride + i * row_step;
+        const auto *row = anywhere(absr) + q * stride + i * row_step;
         const int64_t first_column = blocks.index(q) * width;
         for (int64_t j = 0; j < width; ++j) {
           const T value = row[j * column_step];
@@ -67,7 +67,7 @@ template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
         }
         if (fills) {
           auto *block = anywhere(absr) + (last_block[at] - 1) * stride;
-          block[(i - first) * row_step + (column - at * width) * column_step] = from.values[p];
+          block[(i - first) * row_step + (column - at * width) * column_step] = from.value(p);
         }
       }
     }

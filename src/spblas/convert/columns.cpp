@@ -15,7 +15,7 @@ static void transpose(int64_t n, compressed<T> from, T *values, index_t *indices
   place_by_line(n, base, anywhere(starts), each_entry,
                 [=, to = anywhere(indices), target = anywhere(values)](int64_t at, int64_t i, int64_t p) {
                   to[at] = index_t(i + base);
-                  if (target) target[at] = from.values[p];
+                  if (target) target[at] = from.value(p);
                 });
 }
 

@@ -67,7 +67,7 @@ template <class T> static void to_dense ZELK_SPBLAS_DENSE_ARGS(index_t, T) {
         *info = index_t(i + 1);
         return;
       }
-      row[j * column_step] = from.values[p];
+      row[j * column_step] = from.value(p);
     }
   }
 }

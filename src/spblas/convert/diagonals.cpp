@@ -76,7 +76,7 @@ template <class T> static void to_diagonals ZELK_SPBLAS_DIAGONALS_ARGS(index_t, 
     const int64_t end = from.end(i);
     for (; p < end; ++p) {
       const int64_t j = from.index(p);
-      const T value = from.values[p];
+      const T value = from.value(p);
       if (const int64_t d = column[j - i + main]) {
         anywhere(adia)[i + (d - 1) * stride] = value;
       } else if (keeps_rest) {

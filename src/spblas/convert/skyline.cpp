@@ -17,7 +17,7 @@ template <class T> static void from_skyline ZELK_SPBLAS_SKYLINE_ARGS(index_t, T)
       const int64_t end = lines.end(i);
       for (int64_t p = lines.begin(i); p < end; ++p) {
         const int64_t j = i - (end - 1 - p); // the last is the diagonal
-        if (!is_zero(T(lines.values[p]))) visit(by_rows ? i : j, by_rows ? j : i, p);
+        if (!is_zero(lines.value(p))) visit(by_rows ? i : j, by_rows ? j : i, p);
       }
     }
   };
@@ -25,7 +25,7 @@ template <class T> static void from_skyline ZELK_SPBLAS_SKYLINE_ARGS(index_t, T)
   place_by_line(*n, base, anywhere(ia), each_entry,
                 [=, columns = anywhere(ja), values = anywhere(acsr)](int64_t at, int64_t j, int64_t p) {
                   columns[at] = index_t(j + base);
-                  values[at] = lines.values[p];
+                  values[at] = lines.value(p);
                 });
 }
 
