@@ -1,81 +1,102 @@
 // A sparse matrix transposed piece by piece: its columns are taken in blocks, from the first to the last, and a cursor
-// a row remembers where the block before ended. So every entry is met once, and no transposed copy is made.
-//
-// Matrices have one-based columns and positions; `ends` are the row pointers behind the first. Rows are sorted by
-// column. Entries that lie before their block, in rows that aren't, are passed over.
+// a row remembers where the block before ended. So every entry is met once, and no transposed copy of the whole is
+// made. Matrices are one-based.
 #pragma once
 
-#include "simd/element.h"
-#include "simd/reg.h"
-#include "simd/width.h"
+#include <algorithm>
+
+#include "spblas/compressed.h"
+#include "spblas/work.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// The columns `first` to `last`, one-based.
+// Columns first to last - 1, from 0.
 struct column_block {
-  index_t first, last;
+  int64_t first, last;
 };
 
-// visit(i, p, j) for every entry of the block, row after row: row i and column j of the block, both from 0, and the
-// entry's position p, from 0. The cursors move behind the block.
-template <class Visit> ZELK_INLINE void walk_columns(column_block block, index_t rows, const index_t *columns,
-                                                     const index_t *pointers, index_t *cursors, const Visit &visit) {
-  const auto *column = anywhere(columns), *ends = anywhere(pointers) + 1;
-  for (index_t i = 0; i < rows; ++i) {
-    index_t p = cursors[i];
-    for (; p < ends[i] && column[p - 1] <= block.last; ++p) {
-      if (column[p - 1] >= block.first) visit(i, p - 1, column[p - 1] - block.first);
+// The number of columns to take at a time: what the caller asks for, within reason. The cursors need rows that ascend;
+// where one doesn't, a single block takes all entries in any order.
+template <class T> int64_t block_width(index_t asked, int64_t columns, int64_t rows, const compressed<T> &a) {
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t p = a.begin(i) + 1; p < a.end(i); ++p) {
+      if (a.indices[p] < a.indices[p - 1]) return std::max<int64_t>(columns, 1);
     }
-    cursors[i] = p;
+  }
+  return std::clamp<int64_t>(asked, 1, std::max<int64_t>(columns, 1));
+}
+
+// A cursor a row, at the row's first entry. Null when memory is refused.
+template <class T> work<index_t> cursors_of(int64_t rows, const compressed<T> &a) {
+  work<index_t> cursors = obtain<index_t>(rows);
+  if (cursors) std::copy_n(a.starts, std::max<int64_t>(rows, 0), cursors.get());
+  return cursors;
+}
+
+// visit(j, i, p) for every entry of the block, row after row: column j of the block, row i and position p, from 0. The
+// cursors move behind the block.
+template <class T, class Visit> ZELK_INLINE void walk_columns(column_block block, int64_t rows, const compressed<T> &a,
+                                                              index_t *cursors, const Visit &visit) {
+  for (int64_t i = 0; i < rows; ++i) {
+    int64_t p = int64_t(cursors[i]) - 1;
+    const int64_t end = a.end(i);
+    for (; p < end && a.index(p) < block.last; ++p) visit(a.index(p) - block.first, i, p);
+    cursors[i] = index_t(p + 1);
   }
 }
 
-// The block's columns as lists of one-based rows and, unless `positions` is null, of one-based positions. Item k of
-// block column j lies at k * stride + j; counts[j] items are written.
-inline void list_columns(column_block block, index_t rows, const index_t *columns, const index_t *pointers,
-                         index_t *cursors, int64_t stride, index_t *counts, index_t *row_numbers, index_t *positions) {
-  for (index_t j = 0; j <= block.last - block.first; ++j) counts[j] = 0;
-  walk_columns(block, rows, columns, pointers, cursors, [=](index_t i, index_t p, index_t j) {
-    const int64_t item = counts[j]++ * stride + j;
-    row_numbers[item] = i + 1;
-    if (positions) positions[item] = p + 1;
-  });
+// The columns of a block as the rows of a matrix of their own, each sorted.
+template <class T> struct transposed_block {
+  work<index_t> cursors, counted; // two walks: one counts, one places
+  work<index_t> starts, columns;
+  work<T> values;
+  int64_t room = 0;
+
+  compressed<T> rows() const { return {values.get(), columns.get(), starts.get()}; }
+};
+
+// What info says when memory is refused.
+struct refused {
+  static constexpr index_t work = -1, values = -3;
+};
+
+// These two return 0 or what was refused.
+template <class T>
+index_t start_transposing(transposed_block<T> &to, int64_t width, int64_t rows, const compressed<T> &a) {
+  to.cursors = cursors_of(rows, a);
+  if (to.cursors) to.counted = cursors_of(rows, a);
+  if (to.counted) to.starts = obtain<index_t>(width + 1);
+  return to.starts ? 0 : refused::work;
 }
 
-// sum + a * b. The two complex types round differently.
-template <class T> ZELK_INLINE T times_onto(T a, T b, T sum) {
-  if constexpr (!is_complex<T>)
-    return fma(a, b, sum);
-  else if constexpr (sizeof(T) == 8)
-    return {fma(-a.im, b.im, fma(b.re, a.re, sum.re)), fma(a.re, b.im, fma(a.im, b.re, sum.im))};
-  else
-    return {fma(a.re, b.re, sum.re) - a.im * b.im, fma(a.im, b.re, sum.im) + a.re * b.im};
-}
-
-// The rows `block` of transpose(A) * B, added into a dense block, column-major with `stride` rows.
-template <class T, bool conjugated = false>
-void add_transposed_product(column_block block, index_t rows, const T *a, const index_t *ja, const index_t *ia,
-                            const T *b, const index_t *jb, const index_t *ib, index_t *cursors, int64_t stride,
-                            T *dense) {
-  const auto *start = anywhere(ib), *column = anywhere(jb);
-  walk_columns(block, rows, ja, ia, cursors, [=](index_t i, index_t p, index_t j) {
-    T value = anywhere(a)[p];
-    if constexpr (conjugated) value.im = -value.im;
-    for (index_t q = start[i] - 1; q < start[i + 1] - 1; ++q) {
-      T &sum = dense[(column[q] - 1) * stride + j];
-      sum = times_onto(value, T(anywhere(b)[q]), sum);
+template <class T> index_t transpose(transposed_block<T> &to, column_block block, int64_t rows, const compressed<T> &a,
+                                     bool with_values, bool conjugated) {
+  const int64_t width = block.last - block.first;
+  auto *starts = anywhere(to.starts.get());
+  count_by_line(width, 1, starts, [&](const auto &visit) { walk_columns(block, rows, a, to.counted.get(), visit); });
+  const int64_t count = starts[width] - 1;
+  if (count > to.room || !to.columns) {
+    to.room = 0;
+    to.columns.reset();
+    to.values.reset();
+    if (!(to.columns = obtain<index_t>(count))) return refused::work;
+    if (with_values && !(to.values = obtain<T>(count))) return refused::values;
+    to.room = count;
+  }
+  index_t *columns = to.columns.get();
+  T *values = to.values.get();
+  place_by_line(
+      width, 1, starts, [&](const auto &visit) { walk_columns(block, rows, a, to.cursors.get(), visit); },
+      [=](int64_t at, int64_t i, int64_t p) {
+        columns[at] = index_t(i + 1);
+        if (with_values) values[at] = a.value(p);
+      });
+  if constexpr (is_complex<T>) {
+    if (with_values && conjugated) {
+      for (int64_t p = 0; p < count; ++p) values[p].im = -values[p].im;
     }
-  });
-}
-
-// The pattern of the same: 1 where an entry arises. Nothing else is written, no value is read.
-inline void mark_transposed_product(column_block block, index_t rows, const index_t *ja, const index_t *ia,
-                                    const index_t *jb, const index_t *ib, index_t *cursors, int64_t stride,
-                                    index_t *marks) {
-  const auto *start = anywhere(ib), *column = anywhere(jb);
-  walk_columns(block, rows, ja, ia, cursors, [=](index_t i, index_t, index_t j) {
-    for (index_t q = start[i] - 1; q < start[i + 1] - 1; ++q) marks[(column[q] - 1) * stride + j] = 1;
-  });
+  }
+  return 0;
 }
 
 } // namespace zelk::ZELK_WIDTH
