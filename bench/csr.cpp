@@ -70,7 +70,7 @@ template <class Run, class Kernel> static void add(const std::string &name, Run 
       ->Arg(12)
       ->Arg(30)
       ->UseManualTime()
-      ->Iterations(8);
+      ->Iterations(20);
 }
 
 #define ADD(run, T, name, form)                                                                                        \

@@ -38,12 +38,11 @@ template <class T> struct csr_matrix {
   // with two arrays and short rows.
   ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {
     constexpr int64_t distance = 320, line = 64 / std::max(sizeof(T), sizeof(index_t));
-    int64_t p = row.begin + distance;
+    int64_t p = row.begin;
     do {
-      __builtin_prefetch(values + p);
-      __builtin_prefetch(columns + p);
-      p += line;
-    } while (p < row.end + distance);
+      __builtin_prefetch(values + p + distance);
+      __builtin_prefetch(columns + p + distance);
+    } while ((p += line) < row.end);
   }
 
   // Rows count from 0.

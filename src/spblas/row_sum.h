@@ -72,6 +72,7 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
     if (end - i >= how.smallest()) {
       partial_sums<S, how.sums, Terms::packed> wide;
       for (const int64_t last = end - how.block; i <= last; i += how.block) {
+#pragma GCC unroll 4
         for (int j = 0; j < how.block; j += how.sums) {
 #pragma GCC unroll 8
           for (int r = 0; r < wide.registers; ++r) {
