@@ -47,10 +47,13 @@ static void add_row(const csr_row<T> &row, index_t own, T alpha, const T x, unal
   }
 }
 
+// The identity: no matrix is read.
+constexpr bool is_identity(member m) { return m.kind == matrix_kind::diagonal && m.is_unit(); }
+
 template <member me, class T>
 static void whole_product(index_t m, index_t k, T alpha, csr_matrix<T> a, const T *x, T *y, T beta) {
   scale_all(k, beta, y);
-  if constexpr (me.kind == matrix_kind::diagonal && me.is_unit()) {
+  if constexpr (is_identity(me)) {
     axpy(m, alpha, x, y);
   } else {
     auto *stored_y = anywhere(y - a.first_column);
@@ -69,6 +72,6 @@ using namespace zelk::ZELK_WIDTH;
 #define DEFINE(T, name)                                                                                                \
   void ZELK_SPBLAS(name##__mvout_seq) ZELK_MVOUT_SEQ_ARGS(index_t, T) {                                                \
     constexpr zelk::member me = zelk::member_named(#name);                                                             \
-    whole_product<me, T>(*m, *k, *alpha, {*m > 0, val, indx, pntrb, pntre, me.base}, x, y, *beta);                     \
+    whole_product<me, T>(*m, *k, *alpha, {*m > 0 && !is_identity(me), val, indx, pntrb, pntre, me.base}, x, y, *beta); \
   }
 ZELK_CSR_REAL_WHOLE_PRODUCTS(DEFINE)

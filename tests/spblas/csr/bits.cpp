@@ -211,6 +211,7 @@ struct method {
   row_sum how;
   bool divides; // by the diagonal; else it is multiplied by the reciprocal
   bool rounds_eights = false;
+  bool is_sorted = false; // only what lies behind the diagonal is looked at
 };
 
 template <class T> void solve(member me, const rough_matrix<T> &m, method by, std::vector<T> &x) {
@@ -227,8 +228,7 @@ template <class T> void solve(member me, const rough_matrix<T> &m, method by, st
     if (me.kind == matrix_kind::diagonal) {
       x[i] = divide(alpha<T> * x[i]);
     } else if (!me.is_transposed()) {
-      // An order with quarters or a reversed end leaves out what doesn't count, the others skip it in place.
-      if (by.how.quarters || by.how.last_first) std::erase_if(terms, [](auto &t) { return !t.counts; });
+      if (by.is_sorted) std::erase_if(terms, [](auto &t) { return !t.counts; });
       x[i] = divide(x[i] - add_up<T>(by.how, terms));
     } else {
       x[i] = divide(x[i]);
@@ -254,14 +254,15 @@ template <class T> void check_solve(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS
 
 // Ten columns: a register of them and some single ones.
 template <class T> void check_solve_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
-  const bool is_row_major = me.layout == layout::row_major, substitutes = !me.is_transposed() && !me.is_unit();
+  const bool is_row_major = me.layout == layout::row_major;
   const index_t count = 10, ld = is_row_major ? count : n, none = 0;
   const bool adds_up = me.kind == matrix_kind::triangular && !me.is_transposed();
-  for_lengths<T>(me.base, substitutes && me.base == 1 && !me.is_lower(), [&](const rough_matrix<T> &m) {
+  const bool is_sorted = adds_up && !me.is_lower() && !me.is_unit() && me.base == 1;
+  for_lengths<T>(me.base, is_sorted, [&](const rough_matrix<T> &m) {
     for (bool memory_is_short : {false, true}) {
       const bool has_sums = me.is_lower() && !memory_is_short;
       const method by{adds_up && !has_sums ? find(solve_many_orders, me, wide_index) : row_sum{},
-                      adds_up && me.is_lower() && memory_is_short};
+                      adds_up && me.is_lower() && memory_is_short, false, is_sorted};
       const std::vector<T> sides = rough_numbers<T>(n * count, 2);
       std::vector<T> b = sides;
       zelk_core_refuse_allocations(memory_is_short);

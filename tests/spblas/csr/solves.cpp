@@ -62,6 +62,8 @@ template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(i
   guarded<T> x(n);
   for (int64_t i = 0; i < n; ++i) x[i] = s.sides.at(i, 0);
   kernel(&n, &alpha, in.values, in.columns, in.begins, in.ends, x);
+  const index_t nothing = 0; // then no array is read
+  kernel(&nothing, &alpha, nullptr, nullptr, nullptr, nullptr, x);
   for (int64_t i = 0; i < n; ++i) ASSERT_EQ(x[i], s.solutions.at(i, 0)) << i;
 }
 
