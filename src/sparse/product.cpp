@@ -232,7 +232,7 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
 static sparse_status sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, sparse_handle *b, int32_t request,
                           sparse_handle **c) {
   if (!have_products(*a, *b)) return sparse_not_supported;
-  if (a->data_type < sparse_double || a->data_type > sparse_single_complex) return sparse_internal_error;
+  if (!known_type(a->data_type)) return sparse_internal_error;
   if (!continues_count(request)) {
     if (sparse_status status = do_sp2m_allocate_C_handle(a->data_type, a, b, c)) return status;
   }

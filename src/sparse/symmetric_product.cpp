@@ -89,10 +89,6 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   return sparse_success;
 }
 
-static bool known_type(const sparse_handle *a) {
-  return a->data_type >= sparse_double && a->data_type <= sparse_single_complex;
-}
-
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -100,7 +96,7 @@ using namespace zelk::ZELK_WIDTH;
 sparse_status ZELK_SPARSE(syrk) ZELK_SPARSE_SYRK(index_t, sparse_handle, ) {
   if (!a || !c) return sparse_not_initialized;
   if (!known_operation(op_a)) return sparse_invalid_value;
-  if (!known_type(a)) return sparse_internal_error;
+  if (!known_type(a->data_type)) return sparse_internal_error;
   return multiply(op_a, a, nullptr, {}, sparse_full_product, c);
 }
 
@@ -116,6 +112,6 @@ sparse_status ZELK_SPARSE(sypr) ZELK_SPARSE_SYPR(index_t, sparse_handle, ) {
     if (!b) return sparse_not_initialized;
     if (a->format != b->format || a->data_type != b->data_type) return sparse_not_supported;
   }
-  if (!known_type(a)) return sparse_internal_error;
+  if (!known_type(a->data_type)) return sparse_internal_error;
   return multiply(op_a, a, b, descr_b, request, c);
 }
