@@ -38,7 +38,7 @@ template <class Item, class T> static void fill_block(column_block rows_of_c, in
 // The two requests, block by block. Item is T to fill C, and a byte to count.
 template <class Item, class T> static index_t multiply_in_blocks(bool conjugated, int64_t m, int64_t k, int64_t n,
                                                                  index_t width, compressed<T> a, compressed<T> b, T *c,
-                                                                 index_t *jc, index_t *ic, int64_t capacity) {
+                                                                 index_t *jc, index_t *ic, int64_t room) {
   const int64_t rows = block_width(width, k, m, a);
   const work<index_t> cursors = cursors_of(m, a);
   const work<Item> block = cursors ? obtain<Item>(rows * n) : nullptr;
@@ -53,7 +53,7 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
       for (int64_t j = 0; j < n; ++j, ++item) {
         if constexpr (std::is_same_v<Item, T>) {
           if (is_zero(*item)) continue;
-          if (to.count >= capacity) return index_t(i + 1);
+          if (to.count >= room) return index_t(i + 1);
           to.add(j, *item);
         } else {
           to.count += *item;
@@ -67,10 +67,10 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
 
 template <class T> static void multiply_transposed ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS(index_t, T) {
   const bool fills = *request == 0 || *request == 2;
-  const int64_t capacity = *request == 2 ? INT64_MAX : nzmax ? *nzmax : 0;
   const int64_t columns = std::max<int64_t>(*n, 0);
   const auto run = fills ? multiply_in_blocks<T, T> : multiply_in_blocks<uint8_t, T>;
-  *info = run(*conj, *m, *k, columns, *bs, {a, ja, ia}, {b, jb, ib}, c, jc, ic, capacity);
+  *info =
+      run(is_complex<T> && *conj, *m, *k, columns, *bs, {a, ja, ia}, {b, jb, ib}, c, jc, ic, capacity(*request, nzmax));
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -120,11 +120,12 @@ template <class T> struct transposed_call {
 
   index_t operator()(three_arrays<T> &c, index_t request, index_t bs, const index_t *nzmax) {
     index_t info = -55;
+    const index_t *conjugates = is_complex<T> ? &conj : nullptr; // real types don't read it
     if (copies)
-      zelk<T>.by_copy(&conj, &m, &k, &n, &request, &sort, &bs, a.values, a.indices, a.pointers, b.values, b.indices,
-                      b.pointers, c.values, c.indices, c.pointers, nzmax, &threads, &info);
+      zelk<T>.by_copy(conjugates, &m, &k, &n, &request, &sort, &bs, a.values, a.indices, a.pointers, b.values,
+                      b.indices, b.pointers, c.values, c.indices, c.pointers, nzmax, &threads, &info);
     else
-      zelk<T>.transposed(&conj, &m, &k, &n, &request, &bs, a.values, a.indices, a.pointers, b.values, b.indices,
+      zelk<T>.transposed(conjugates, &m, &k, &n, &request, &bs, a.values, a.indices, a.pointers, b.values, b.indices,
                          b.pointers, c.values, c.indices, c.pointers, nzmax, &info);
     return info;
   }
@@ -133,7 +134,7 @@ template <class T> struct transposed_call {
 TYPED_TEST(products, transposed_in_all_requests) {
   using T = TypeParam;
   const rounds in_block = wide_index && std::is_same_v<T, zelk_complex_float> ? rounds::fused : rounds::second_part;
-  const index_t m = 9, k = 8, n = 10;
+  const index_t m = 9, k = 8, n = 75; // wide enough for long gaps
   for (bool copies : {false, true}) {
     for (index_t conj : {0, 1, 2}) {
       for (index_t bs : {1, 3, 8, 20}) {
