@@ -35,10 +35,12 @@ template <class Item, class T> static void fill_block(column_block rows_of_c, in
   });
 }
 
-// 32 bytes of zeros: what most of a block is where C is sparse.
-static bool is_blank(const void *p) {
-  const __m256i bits = load<__m256i>(p);
-  return _mm256_testz_si256(bits, bits);
+// How many of `count` bytes are 1; the others are 0.
+static int64_t marked(const uint8_t *marks, int64_t count) {
+  int64_t result = 0, j = 0;
+  for (; j + 8 <= count; j += 8) result += _mm_popcnt_u64(load<uint64_t>(marks + j));
+  for (; j < count; ++j) result += marks[j];
+  return result;
 }
 
 // The two requests, block by block. Item is T to fill C, and a byte to count.
@@ -50,25 +52,16 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
   const work<Item> block = cursors ? obtain<Item>(rows * n) : nullptr;
   if (!block) return refused::work;
 
-  constexpr int64_t piece = 32 / sizeof(Item);
   compressed_writer<T> to(c, jc, ic, 1);
   for (int64_t first = 0; first < k; first += rows) {
     const int64_t last = std::min(first + rows, k);
     fill_block(column_block{first, last}, m, a, b, cursors.get(), conjugated, n, block.get());
     const Item *row = block.get();
     for (int64_t i = first; i < last; ++i, row += n) {
-      for (int64_t j = 0; j < n; ++j) {
-        if (j % piece == 0 && j + piece <= n && is_blank(row + j)) {
-          j += piece - 1;
-          continue;
-        }
-        if constexpr (std::is_same_v<Item, T>) {
-          if (is_zero(row[j])) continue;
-          if (to.count >= room) return index_t(i + 1);
-          to.add(j, row[j]);
-        } else {
-          to.count += row[j];
-        }
+      if constexpr (std::is_same_v<Item, T>) {
+        if (!add_row(to, anywhere(row), 0, n, room)) return index_t(i + 1);
+      } else {
+        to.count += marked(row, n);
       }
       to.end_line(i);
     }

@@ -86,6 +86,9 @@ TYPED_TEST(products, rows_in_all_requests) {
     EXPECT_EQ(run(1, split, 0, &count, 0), 0);
     EXPECT_EQ(run(split + 1, m, 0, &count, c.start(split) - 1), 0);
     EXPECT_TRUE(same(c.matrix(m, n, 1), one_pass));
+    const index_t tight = count - 1, last = last_filled(one_pass);
+    ASSERT_GT(last, split);
+    EXPECT_EQ(run(split + 1, m, 0, &tight, c.start(split) - 1), last);
     EXPECT_EQ(run(5, 4, 0, &count, 3), 0); // an empty range only sets its start
     EXPECT_EQ(c.start(4), 4);
 
@@ -99,7 +102,6 @@ TYPED_TEST(products, rows_in_all_requests) {
     EXPECT_EQ(run(1, split, 7, nullptr, 0), 0); // taken as 2
     EXPECT_TRUE(same(c.matrix(m, n, 1), filled));
 
-    const index_t tight = count - 1, last = last_filled(one_pass);
     c.start(last) = -77;
     EXPECT_EQ(run(1, m, 0, &tight, 0), last);
     EXPECT_EQ(c.start(last - 1), one_pass.pointers[last - 1]);
@@ -159,6 +161,8 @@ TYPED_TEST(products, transposed_in_all_requests) {
           run.sort = 3;
           EXPECT_EQ(run(c, 0, bs, &count), 0);
           EXPECT_TRUE(same(c.matrix(k, n, 1), sorted(one_pass)));
+          EXPECT_EQ(run(d, 2, bs, nullptr), 0);
+          EXPECT_TRUE(same(d.matrix(k, n, 1), sorted(filled)));
 
           const index_t last = last_filled(one_pass);
           three_arrays<T> short_of_one(tight, k);
