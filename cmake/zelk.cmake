@@ -27,8 +27,10 @@ set(ZELK_BIN ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${ZELK_BIN})
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${ZELK_BIN})
 
-# Rounding is part of every contract: the compiler fuses and reorders nothing by itself.
-add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-math-errno -Wall -Wextra -Werror -Wno-psabi)
+# Rounding is part of every contract: the compiler fuses and reorders nothing by itself. GCC 12's vectorizer does, with
+# alternating additions and subtractions, whatever -ffp-contract says; so vectors are ours to write.
+add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-tree-vectorize -fno-math-errno)
+add_compile_options(-Wall -Wextra -Werror -Wno-psabi)
 add_link_options(-Wl,-z,defs)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/src)
 

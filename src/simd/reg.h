@@ -18,12 +18,8 @@
 namespace zelk {
 
 namespace detail {
-template <class T, int n> struct register_of {
-  typedef T type __attribute__((vector_size(n * sizeof(T))));
-};
-template <class T> struct register_of<T, 1> {
-  using type = T;
-};
+template <class T, int n> struct register_of { typedef T type __attribute__((vector_size(n * sizeof(T)))); };
+template <class T> struct register_of<T, 1> { using type = T; };
 
 template <class V> struct register_traits {
   using real = std::remove_cvref_t<decltype(std::declval<V>()[0])>;
@@ -35,6 +31,10 @@ template <> struct register_traits<float> {
 };
 template <> struct register_traits<double> {
   using real = double;
+  static constexpr int lanes = 1;
+};
+template <> struct register_traits<long double> {
+  using real = long double;
   static constexpr int lanes = 1;
 };
 } // namespace detail
@@ -70,6 +70,8 @@ template <class V> ZELK_INLINE V load_part(const void *p, int64_t count) {
     return V(_mm256_maskload_pd(static_cast<const double *>(p), lane_mask<double>(count)));
   } else if constexpr (sizeof(V) == 32) {
     return V(_mm256_maskload_ps(static_cast<const float *>(p), lane_mask<float>(count)));
+  } else if constexpr (lanes<V> == 4) {
+    return V(_mm_maskload_ps(static_cast<const float *>(p), _mm256_castsi256_si128(lane_mask<float>(count))));
   } else {
     V v{};
     std::memcpy(&v, p, count * sizeof(lane_type<V>));
@@ -103,6 +105,22 @@ template <class V> ZELK_INLINE void store_part(void *p, V v, int64_t count) {
   }
 }
 
+// As many elements of T as V has lanes, converted to V's type.
+template <class V, class T> ZELK_INLINE V load_as(const T *p) {
+  if constexpr (std::is_same_v<T, lane_type<V>>)
+    return load<V>(p);
+  else if constexpr (lanes<V> == 1)
+    return V(load<T>(p));
+  else
+    return __builtin_convertvector(load<reg<T, lanes<V>>>(p), V);
+}
+template <class V, class T> ZELK_INLINE V load_part_as(const T *p, int64_t count) {
+  if constexpr (std::is_same_v<T, lane_type<V>>)
+    return load_part<V>(p, count);
+  else
+    return __builtin_convertvector(load_part<reg<T, lanes<V>>>(p, count), V);
+}
+
 // ---- lanes ----
 
 template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
@@ -116,40 +134,58 @@ template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
 // a, b, a, b ...: one complex constant for every element of a register.
 template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
   const V x = broadcast<V>(a), y = broadcast<V>(b);
-  if constexpr (lanes<V> == 8) return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
-  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(x, y, 0, 5, 2, 7);
-  else return V{a, b};
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(x, y, 0, 5, 2, 7);
+  else
+    return V{a, b};
 }
 
 template <class V> ZELK_INLINE auto low_half(V v) {
-  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 0, 1, 2, 3);
-  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 0, 1);
-  else return v[0];
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 0, 1, 2, 3);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 0, 1);
+  else
+    return v[0];
 }
 
 template <class V> ZELK_INLINE auto high_half(V v) {
-  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 4, 5, 6, 7);
-  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 2, 3);
-  else return v[1];
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 4, 5, 6, 7);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 2, 3);
+  else
+    return v[1];
 }
 
 // (im, re) for every (re, im).
 template <class V> ZELK_INLINE V swap_pairs(V v) {
-  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 1, 0, 3, 2, 5, 4, 7, 6);
-  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 1, 0, 3, 2);
-  else return __builtin_shufflevector(v, v, 1, 0);
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 1, 0, 3, 2, 5, 4, 7, 6);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 1, 0, 3, 2);
+  else
+    return __builtin_shufflevector(v, v, 1, 0);
 }
 
 // (re, re) for every (re, im), and (im, im).
 template <class V> ZELK_INLINE V real_parts(V v) {
-  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 0, 0, 2, 2, 4, 4, 6, 6);
-  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 0, 0, 2, 2);
-  else return __builtin_shufflevector(v, v, 0, 0);
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 0, 0, 2, 2, 4, 4, 6, 6);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 0, 0, 2, 2);
+  else
+    return __builtin_shufflevector(v, v, 0, 0);
 }
 template <class V> ZELK_INLINE V imaginary_parts(V v) {
-  if constexpr (lanes<V> == 8) return __builtin_shufflevector(v, v, 1, 1, 3, 3, 5, 5, 7, 7);
-  else if constexpr (lanes<V> == 4) return __builtin_shufflevector(v, v, 1, 1, 3, 3);
-  else return __builtin_shufflevector(v, v, 1, 1);
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 1, 1, 3, 3, 5, 5, 7, 7);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 1, 1, 3, 3);
+  else
+    return __builtin_shufflevector(v, v, 1, 1);
 }
 
 // ---- arithmetic with one rounding ----

@@ -1,12 +1,14 @@
-// axpy and axpby: every element follows one formula, wherever it lies.
+// Vector updates: every element follows one formula, wherever it lies.
 #include "tests/blas/level1/vectors.h"
 
 namespace zelk::test {
 
 template <class T> T number(double re, double im) {
   using R = real_of<T>;
-  if constexpr (is_complex<T>) return {R(re), R(im)};
-  else return T(re);
+  if constexpr (is_complex<T>)
+    return {R(re), R(im)};
+  else
+    return T(re);
 }
 
 template <class R> R times_plus(R a, R x, R y) { return std::fma(a, x, y); }
@@ -56,6 +58,44 @@ TEST(updates, axpy_and_axpby) {
   check<double>({"d", zelk_blas_avx2_xdaxpy, zelk_blas_avx2_xdaxpby, false});
   check<zelk_complex_float>({"c", zelk_blas_avx2_xcaxpy, zelk_blas_avx2_xcaxpby, true});
   check<zelk_complex_double>({"z", zelk_blas_avx2_xzaxpy, zelk_blas_avx2_xzaxpby, true});
+}
+
+template <class T> void check_moves(void(*copy) ZELK_COPY_ARGS(T), void(*swap) ZELK_SWAP_ARGS(T)) {
+  expect_elementwise<T>("copy", copy, [](T &x, T &y) { y = x; });
+  expect_elementwise<T>("swap", swap, [](T &x, T &y) { std::swap(x, y); });
+  // Long enough for every path of a contiguous copy.
+  const int64_t n = 5000, unit = 1;
+  guarded<T> x(rough_numbers<T>(n), 1), y(n);
+  copy(&n, x, &unit, y, &unit);
+  EXPECT_TRUE(same_bits(x.values(), y.values()));
+}
+
+TEST(updates, copy_and_swap) {
+  check_moves<float>(zelk_blas_avx2_xscopy, zelk_blas_avx2_xsswap);
+  check_moves<double>(zelk_blas_avx2_xdcopy, zelk_blas_avx2_xdswap);
+  check_moves<zelk_complex_float>(zelk_blas_avx2_xccopy, zelk_blas_avx2_xcswap);
+  check_moves<zelk_complex_double>(zelk_blas_avx2_xzcopy, zelk_blas_avx2_xzswap);
+}
+
+template <class A, class T> void check_scal(void(*scal) ZELK_SCAL_ARGS(A, T)) {
+  const A alpha = number<A>(0.7, -1.3);
+  expect_elementwise<T>(
+      "scal", [&](auto n, auto, auto, auto y, auto incy) { scal(n, &alpha, y, incy); },
+      [&](T &, T &y) {
+        if constexpr (is_complex<T> && !is_complex<A>)
+          y = {alpha * y.re, alpha * y.im};
+        else
+          y = times(alpha, y);
+      });
+}
+
+TEST(updates, scal) {
+  check_scal<float, float>(zelk_blas_avx2_xsscal);
+  check_scal<double, double>(zelk_blas_avx2_xdscal);
+  check_scal<zelk_complex_float, zelk_complex_float>(zelk_blas_avx2_xcscal);
+  check_scal<zelk_complex_double, zelk_complex_double>(zelk_blas_avx2_xzscal);
+  check_scal<float, zelk_complex_float>(zelk_blas_avx2_xcsscal);
+  check_scal<double, zelk_complex_double>(zelk_blas_avx2_xzdscal);
 }
 
 } // namespace zelk::test

@@ -1,0 +1,85 @@
+// What this machine can do: plain loops that reach its limits of memory traffic and arithmetic.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <memory>
+
+#include "simd/reg.h"
+
+namespace zelk::bench {
+
+// Makes the compiler compute a value, and believe that memory was read.
+template <class V> ZELK_INLINE void keep(const V &value) { asm volatile("" : : "g"(&value) : "memory"); }
+
+// Seconds that one call takes, on average of `repeats`.
+template <class Work> double seconds(int repeats, const Work &work) {
+  auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < repeats; ++i) work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() / repeats;
+}
+
+// ---- memory traffic ----
+
+// Fresh memory at a 64-byte boundary, filled so that its pages exist.
+template <class T> std::shared_ptr<T> buffer(size_t n, double value = 1) {
+  using R = real_of<T>;
+  R *p = static_cast<R *>(std::aligned_alloc(64, (n * sizeof(T) + 63) / 64 * 64));
+  std::fill_n(p, n * parts<T>, R(value));
+  return {reinterpret_cast<T *>(p), &std::free};
+}
+
+enum class traffic { reading, updating, copying };
+
+// A plain loop that moves `bytes` in all: an updated or copied byte counts twice, once read and once written.
+inline auto traffic_limit(traffic kind, double bytes) {
+  size_t n = size_t(bytes / sizeof(double) / (kind == traffic::reading ? 1 : 2)) / 16 * 16;
+  auto from = buffer<double>(n + 16), to = buffer<double>(kind == traffic::copying ? n + 16 : 1);
+  return [=] {
+    using V = reg<double>;
+    double *p = from.get();
+    if (kind == traffic::reading) {
+      V s[4] = {};
+      for (size_t i = 0; i < n; i += 16) {
+#pragma GCC unroll 4
+        for (int j = 0; j < 4; ++j) s[j] += load<V>(p + i + 4 * j);
+      }
+      keep(s[0] + s[1] + s[2] + s[3]);
+    } else if (kind == traffic::updating) {
+      V one = broadcast<V>(1.0);
+      asm("" : "+x"(one)); // the compiler must not see that nothing changes
+      for (size_t i = 0; i < n; i += 16) {
+#pragma GCC unroll 4
+        for (int j = 0; j < 4; ++j) store(p + i + 4 * j, load<V>(p + i + 4 * j) * one);
+      }
+      keep(*p);
+    } else {
+      std::memcpy(to.get(), p, n * sizeof(double));
+      keep(*p);
+    }
+  };
+}
+
+// ---- arithmetic ----
+
+// Fused multiply-adds in registers: `operations` real ones, each product and each sum counted.
+template <class R> auto arithmetic_limit(double operations) {
+  int64_t passes = std::max<int64_t>(1, int64_t(operations / (2 * 12 * lanes<reg<R>>)));
+  return [=] {
+    using V = reg<R>;
+    V s[12];
+    for (int j = 0; j < 12; ++j) s[j] = broadcast<V>(R(j));
+    V a = broadcast<V>(R(0.5)), b = broadcast<V>(R(1));
+    for (int64_t i = 0; i < passes; ++i) {
+#pragma GCC unroll 12
+      for (int j = 0; j < 12; ++j) {
+        s[j] = fma(a, s[j], b);
+        asm("" : "+x"(s[j]));
+      }
+    }
+    for (int j = 0; j < 12; ++j) keep(s[j]);
+  };
+}
+
+} // namespace zelk::bench

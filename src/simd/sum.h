@@ -1,0 +1,123 @@
+// Summation schemes: in which order the terms of a sum meet. They are part of the kernels' contract, so a kernel names
+// its scheme and hands it a way to add terms; the scheme walks the data.
+//
+// A kernel's terms are an object `add` with
+//     add(sum, i)                adds terms i, i + 1 ... to the lanes of `sum`, a register or a scalar of any width
+//     add.part(sum, i, count)    the same for the first `count` lanes (only where the scheme needs it)
+#pragma once
+
+#include "simd/reg.h"
+
+namespace zelk {
+
+// The upper half of the lanes added onto the lower half.
+template <class V> ZELK_INLINE auto fold(V v) { return low_half(v) + high_half(v); }
+
+// Neighbouring lanes added, then the results folded in halves.
+template <class V> ZELK_INLINE lane_type<V> fold_neighbours(V v) {
+  if constexpr (lanes<V> == 1)
+    return v;
+  else if constexpr (lanes<V> == 2)
+    return v[0] + v[1];
+  else if constexpr (lanes<V> == 4)
+    return (v[0] + v[1]) + (v[2] + v[3]);
+  else
+    return ((v[0] + v[1]) + (v[4] + v[5])) + ((v[2] + v[3]) + (v[6] + v[7]));
+}
+
+// Runs: `registers` sums take the terms in turn. What is left over comes in runs of half the length, each starting at
+// the first sum again, at last with a part of a register. The sums meet at the end, the later half first.
+template <int registers, class V, class Add> ZELK_INLINE lane_type<V> sum_in_runs(int64_t n, const Add &add) {
+  constexpr int w = lanes<V>;
+  V sum[registers] = {};
+  int64_t i = 0;
+  for (; n - i >= registers * w; i += registers * w) {
+#pragma GCC unroll 16
+    for (int r = 0; r < registers; ++r) add(sum[r], i + r * w);
+  }
+#pragma GCC unroll 16
+  for (int run = registers / 2; run > 0; run /= 2) {
+    if (n - i < run * w) continue;
+#pragma GCC unroll 16
+    for (int r = 0; r < run; ++r) add(sum[r], i + r * w);
+    i += run * w;
+  }
+  if constexpr (w > 1) {
+    if (i < n) add.part(sum[0], i, n - i);
+  }
+  static_assert(registers == 4);
+  return fold_neighbours((sum[2] + sum[3]) + (sum[1] + sum[0]));
+}
+
+namespace detail {
+template <int last, class S, class Add> ZELK_INLINE auto finish_in_halves(S sum, int64_t i, int64_t n, const Add &add) {
+  if constexpr (S::width == last) {
+    return sum;
+  } else {
+    auto half = sum.fold();
+    if (n - i >= half.width) {
+      add(half, i);
+      i += half.width;
+    }
+    return finish_in_halves<last>(half, i, n, add);
+  }
+}
+} // namespace detail
+
+// Halves: all lanes of `registers` sums form one row of partial sums, which take the terms in turn. When fewer terms
+// are left than sums, the upper half of the row is added onto the lower half, which takes terms if enough are left,
+// and so on until `last` sums remain. S is a group of sums (see plain_sum).
+template <int registers, int last, class S, class Add> ZELK_INLINE auto sum_in_halves(int64_t n, const Add &add) {
+  constexpr int w = S::width;
+  S sum[registers] = {};
+  int64_t i = 0;
+  for (; n - i >= registers * w; i += registers * w) {
+#pragma GCC unroll 16
+    for (int r = 0; r < registers; ++r) add(sum[r], i + r * w);
+  }
+#pragma GCC unroll 16
+  for (int half = registers / 2; half > 0; half /= 2) {
+#pragma GCC unroll 16
+    for (int r = 0; r < half; ++r) sum[r] += sum[r + half];
+    if (n - i >= half * w) {
+#pragma GCC unroll 16
+      for (int r = 0; r < half; ++r) add(sum[r], i + r * w);
+      i += half * w;
+    }
+  }
+  return detail::finish_in_halves<last>(sum[0], i, n, add);
+}
+
+// One sum a lane.
+template <class V> struct plain_sum {
+  static constexpr int width = lanes<V>;
+  V value;
+  ZELK_INLINE void operator+=(plain_sum other) { value += other.value; }
+  ZELK_INLINE auto fold() const { return plain_sum<decltype(zelk::fold(value))>{zelk::fold(value)}; }
+};
+
+// Blocks of eight: block(i) gives the sum of terms i to i + 7; tail(sum, i) adds the terms behind the last whole block,
+// the last of them first.
+template <class T, class Block, class Tail>
+ZELK_INLINE T sum_in_blocks(int64_t n, const Block &block, const Tail &tail) {
+  T sum = 0;
+  int64_t i = 0;
+  for (; n - i >= 8; i += 8) sum = sum + block(i);
+  for (int64_t j = n - 1; j >= i; --j) sum = tail(sum, j);
+  return sum;
+}
+
+// Four sums take the terms in turn and meet crosswise, (0 + 2) + (1 + 3); the terms left over follow one by one.
+template <class S, class Add, class Tail> ZELK_INLINE S sum_in_four(int64_t n, const Add &add, const Tail &tail) {
+  S sum[4] = {};
+  int64_t i = 0;
+  for (; n - i >= 4; i += 4) {
+#pragma GCC unroll 16
+    for (int j = 0; j < 4; ++j) add(sum[j], i + j);
+  }
+  S total = (sum[0] + sum[2]) + (sum[1] + sum[3]);
+  for (; i < n; ++i) tail(total, i);
+  return total;
+}
+
+} // namespace zelk
