@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include <unistd.h>
+
 #include "core/zelk_core.h"
 #include "core/zelk_core_settings.h"
 
@@ -47,3 +49,16 @@ void *zelk_serv_calloc(size_t count, size_t bytes, int alignment) {
 }
 
 void zelk_serv_free(void *block) { zelk_serv_deallocate(block); }
+
+void *zelk_dft_kpxMalloc(int32_t bytes) { return zelk_serv_allocate(bytes, 64); }
+void zelk_dft_kpxFree(void *block) { zelk_serv_deallocate(block); }
+
+int32_t zelk_dft_kpxGetMaxCacheSizeB(int32_t *bytes) {
+  long largest = 0;
+  for (int level : {_SC_LEVEL2_CACHE_SIZE, _SC_LEVEL3_CACHE_SIZE, _SC_LEVEL4_CACHE_SIZE}) {
+    long size = sysconf(level);
+    if (size > largest) largest = size;
+  }
+  *bytes = largest > INT32_MAX ? INT32_MAX : int32_t(largest);
+  return largest > 0 ? 0 : -1;
+}

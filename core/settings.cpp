@@ -1,6 +1,7 @@
 // Settings and warnings of the core library.
 #include <atomic>
 #include <cctype>
+#include <cmath>
 #include <cstdio>
 
 #include "core/zelk_core.h"
@@ -28,3 +29,6 @@ const char *zelk_core_last_warning() { return last_warning; }
 int zelk_serv_lsame(const char *a, const char *b, int, int) {
   return std::toupper(static_cast<unsigned char>(*a)) == std::toupper(static_cast<unsigned char>(*b));
 }
+
+double zelk_serv_libm_sin(double radians) { return std::sin(radians); }
+double zelk_serv_libm_cos(double radians) { return std::cos(radians); }

@@ -14,6 +14,17 @@ ZELK_EXPORT void *zelk_serv_malloc(size_t bytes, int alignment);
 ZELK_EXPORT void *zelk_serv_calloc(size_t count, size_t bytes, int alignment);
 ZELK_EXPORT void zelk_serv_free(void *block);
 
+/* For the primitives engine: blocks at 64-byte boundaries. */
+ZELK_EXPORT void *zelk_dft_kpxMalloc(int32_t bytes);
+ZELK_EXPORT void zelk_dft_kpxFree(void *block);
+/* The size of the largest cache; non-zero when it isn't known. */
+ZELK_EXPORT int32_t zelk_dft_kpxGetMaxCacheSizeB(int32_t *bytes);
+
+/* ---- mathematics ---- */
+
+ZELK_EXPORT double zelk_serv_libm_sin(double radians);
+ZELK_EXPORT double zelk_serv_libm_cos(double radians);
+
 /* ---- errors and settings ---- */
 
 /* 0 for a pointer. For null it warns, naming the routine, and returns non-zero. */
