@@ -50,35 +50,38 @@ template <int n, class T> constexpr T odd_sine(int kq) {
 struct root {
   double cosine, sine;
 };
+namespace detail {
+inline constexpr double quarter_of_64[] = {1,
+                                           0.9951847266721969,
+                                           0.9807852804032304,
+                                           0.9569403357322088,
+                                           0.9238795325112867,
+                                           0.881921264348355,
+                                           0.8314696123025452,
+                                           0.773010453362737,
+                                           0.7071067811865476,
+                                           0.6343932841636455,
+                                           0.5555702330196022,
+                                           0.47139673682599764,
+                                           0.3826834323650898,
+                                           0.29028467725446233,
+                                           0.19509032201612825,
+                                           0.0980171403295606,
+                                           0};
+inline constexpr root ninths[] = {{1, 0},
+                                  {0.766044443118978, 0.6427876096865394},
+                                  {0.17364817766693036, 0.984807753012208},
+                                  {-0.5, 0.8660254037844386},
+                                  {-0.9396926207859084, 0.3420201433256687}};
+} // namespace detail
 constexpr root root_of(int n, int e) {
-  constexpr double quarter[17] = {1,
-                                  0.9951847266721969,
-                                  0.9807852804032304,
-                                  0.9569403357322088,
-                                  0.9238795325112867,
-                                  0.881921264348355,
-                                  0.8314696123025452,
-                                  0.773010453362737,
-                                  0.7071067811865476,
-                                  0.6343932841636455,
-                                  0.5555702330196022,
-                                  0.47139673682599764,
-                                  0.3826834323650898,
-                                  0.29028467725446233,
-                                  0.19509032201612825,
-                                  0.0980171403295606,
-                                  0};
-  constexpr root ninths[5] = {{1, 0},
-                              {0.766044443118978, 0.6427876096865394},
-                              {0.17364817766693036, 0.984807753012208},
-                              {-0.5, 0.8660254037844386},
-                              {-0.9396926207859084, 0.3420201433256687}};
-  if (n == 9) return ninths[e];
+  using detail::quarter_of_64;
+  if (n == 9) return detail::ninths[e];
   e = e * (64 / n) % 64;
-  if (e <= 16) return {quarter[e], quarter[16 - e]};
-  if (e <= 32) return {-quarter[32 - e], quarter[e - 16]};
-  if (e <= 48) return {-quarter[e - 32], -quarter[48 - e]};
-  return {quarter[64 - e], -quarter[e - 48]};
+  if (e <= 16) return {quarter_of_64[e], quarter_of_64[16 - e]};
+  if (e <= 32) return {-quarter_of_64[32 - e], quarter_of_64[e - 16]};
+  if (e <= 48) return {-quarter_of_64[e - 32], -quarter_of_64[48 - e]};
+  return {quarter_of_64[64 - e], -quarter_of_64[e - 48]};
 }
 
 // In which order a chain takes its terms depends on the registers: bit q - 1 says that the chain of output pair q runs
@@ -156,6 +159,50 @@ template <int n, kpx_dir dir, scale_at at, class C> ZELK_INLINE void transform_o
   }
 }
 
+// Eight points. The odd outputs need sqrt(1/2), whose place differs between the families: in fused products with the
+// sums of the odd inputs, in plain ones, or in plain products with the first differences.
+enum class eighths { fused, plain, early };
+
+template <kpx_dir dir, eighths form, scale_at at = scale_at::nowhere, class C>
+ZELK_INLINE void transform_8(C (&x)[8], typename C::real factor = {}) {
+  using T = typename C::real;
+  constexpr T r = T(detail::quarter_of_64[8]);
+  C a[4], b[4];
+#pragma GCC unroll 4
+  for (int m = 0; m < 4; ++m) {
+    a[m] = x[m] + x[m + 4];
+    b[m] = x[m] - x[m + 4];
+    if (form == eighths::early && m % 2) b[m] = r * b[m];
+    if constexpr (at == scale_at::sums) a[m] = factor * a[m], b[m] = factor * b[m];
+  }
+  butterfly4<dir>(a[0], a[1], a[2], a[3]);
+#pragma GCC unroll 4
+  for (int m = 0; m < 4; ++m) x[2 * m] = a[m];
+  if constexpr (form == eighths::early) {
+    const C u = b[1] - b[3], v = b[1] + b[3];
+    const C g0 = b[0] + u, g1 = b[0] - u, h0 = turn<dir>(b[2] + v), h1 = turn<dir>(b[2] - v);
+    x[1] = g0 + h0;
+    x[7] = g0 - h0;
+    x[5] = g1 + h1;
+    x[3] = g1 - h1;
+  } else {
+    const C t2 = turn<dir>(b[2]), t3 = turn<dir>(b[3]);
+    const C even1 = b[0] + t2, even3 = b[0] - t2;
+    C odd1 = b[1] + t3, odd3 = b[1] - t3;
+    if constexpr (form == eighths::fused) {
+      odd1 = rotate<dir>(root_of(8, 1), odd1);
+      odd3 = rotate<dir>(root_of(8, 3), odd3);
+    } else {
+      odd1 = r * (odd1 + turn<dir>(odd1));
+      odd3 = -r * (odd3 - turn<dir>(odd3));
+    }
+    x[1] = even1 + odd1;
+    x[5] = even1 - odd1;
+    x[3] = even3 + odd3;
+    x[7] = even3 - odd3;
+  }
+}
+
 template <int n, kpx_dir dir, scale_at at = scale_at::nowhere, class C>
 ZELK_INLINE void transform(C (&x)[n], typename C::real factor = {});
 
@@ -220,6 +267,8 @@ ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] typename C::real factor) 
     butterfly2<dir>(x[0], x[1]);
   } else if constexpr (n == 4) {
     butterfly4<dir, at == scale_at::sums>(x[0], x[1], x[2], x[3], factor);
+  } else if constexpr (n == 8) {
+    transform_8<dir, eighths::fused, at>(x, factor);
   } else if constexpr (n == 3 || n == 5 || n == 7 || n == 11 || n == 13) {
     transform_odd<n, dir, at>(x, factor);
   } else if constexpr (n > 1) {
