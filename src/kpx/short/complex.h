@@ -3,6 +3,7 @@
 #pragma once
 
 #include "kpx/radix/transform.h"
+#include "kpx/short/tables.h"
 
 namespace zelk {
 
@@ -72,7 +73,8 @@ template <class V> ZELK_INLINE void transpose(cnum<V> (&x)[4]) {
   for (int i = 0; i < 4; ++i) x[i] = {re[i], im[i]};
 }
 
-// n = p * q. cos and sin of 2 pi jk / n for k < p and the columns j < q, `repeat` times each: in the lanes of registers.
+// n = p * q. cos and sin of 2 pi jk / n for k < p and the columns j < q, `repeat` times each: in the lanes of
+// registers.
 template <class T, int n, int p, int repeat> struct column_roots {
   alignas(32) T cosine[p][n / p * repeat], sine[p][n / p * repeat];
   constexpr column_roots() : cosine(), sine() {
@@ -100,7 +102,8 @@ template <int n, int p, kpx_dir dir, class V> ZELK_INLINE cnum<V> rotate_columns
     return {fma(cosine, x.re, sine * t.re), fma(cosine, x.im, sine * t.im)};
 }
 
-template <int n, kpx_dir dir, scale_at at, class C> ZELK_INLINE void transform_stage(C (&x)[n], typename C::real factor) {
+template <int n, kpx_dir dir, scale_at at, class C>
+ZELK_INLINE void transform_stage(C (&x)[n], typename C::real factor) {
   if constexpr (n == 8)
     transform_8<dir, eighths::early, at>(x, factor);
   else
@@ -172,26 +175,5 @@ template <class T, int n, kpx_dir dir, bool scaled>
 void small_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im, T factor) {
   transform_array<n, dir, scaled>(split_array<const T>{src_re, src_im}, split_array<T>{dst_re, dst_im}, factor);
 }
-
-// ---- the tables: [direction][unscaled][length - 1], or [order] ----
-
-#define ZELK_KPX_BY_LENGTH(kernel, T, dir, scaled)                                                                     \
-  {kernel<T, 1, kpx_dir::fwd, scaled>, kernel<T, 2, kpx_dir::fwd, scaled>, kernel<T, 3, dir, scaled>,                   \
-   kernel<T, 4, dir, scaled>,          kernel<T, 5, dir, scaled>,          kernel<T, 6, dir, scaled>,                   \
-   kernel<T, 7, dir, scaled>,          kernel<T, 8, dir, scaled>,          kernel<T, 9, dir, scaled>,                   \
-   kernel<T, 10, dir, scaled>,         kernel<T, 11, dir, scaled>,         kernel<T, 12, dir, scaled>,                  \
-   kernel<T, 13, dir, scaled>,         kernel<T, 14, dir, scaled>,         kernel<T, 15, dir, scaled>,                  \
-   kernel<T, 16, dir, scaled>}
-#define ZELK_KPX_BY_ORDER(kernel, T, dir, scaled)                                                                      \
-  {kernel<T, 1, kpx_dir::fwd, scaled>, kernel<T, 2, kpx_dir::fwd, scaled>, kernel<T, 4, dir, scaled>,                   \
-   kernel<T, 8, dir, scaled>,          kernel<T, 16, dir, scaled>,         kernel<T, 32, dir, scaled>,                  \
-   kernel<T, 64, dir, scaled>}
-// The same rows for both directions and for scaled and unscaled members.
-#define ZELK_KPX_ROWS(row, kernel, T)                                                                                  \
-  {                                                                                                                    \
-    {row(kernel, T, kpx_dir::fwd, true), row(kernel, T, kpx_dir::fwd, false)}, {                                       \
-      row(kernel, T, kpx_dir::inv, true), row(kernel, T, kpx_dir::inv, false)                                          \
-    }                                                                                                                  \
-  }
 
 } // namespace zelk
