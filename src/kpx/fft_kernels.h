@@ -2,6 +2,7 @@
 // transform has one less than its spec. Work buffers lie at 32-byte boundaries, data anywhere.
 #pragma once
 
+#include "kpx/fft.h"
 #include "kpx/fft_passes.h"
 
 namespace zelk {
@@ -13,8 +14,8 @@ template <class T, kpx_dir dir>
 void kpx_fft_medium_split(const kpx_fft_spec<T> *spec, const T *src_re, const T *src_im, T *dst_re, T *dst_im,
                           int order, T *work);
 
-// The rows of a large transform: the input is in reverse bit order already. `to` is working or interleaved.
-template <class T, kpx_dir dir, kpx_layout to>
+// The rows of a large transform: the input is in reverse bit order already. Interleaved ones end in the working layout.
+template <class T, kpx_dir dir>
 void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work);
 template <class T, kpx_dir dir>
 void kpx_fft_large_leaf_split(const kpx_fft_spec<T> *spec, T *row_re, T *row_im, int order, T *work);

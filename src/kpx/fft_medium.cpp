@@ -98,12 +98,12 @@ template <class T, kpx_dir dir> void kpx_fft_medium_split(const kpx_fft_spec<T> 
 
 // ---- rows of the large path ----
 
-template <class T, kpx_dir dir, kpx_layout to>
-void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work) {
+template <class T, kpx_dir dir> void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work) {
   T *a = aligned(row) ? row : work;
-  kpx_fft_run<T, dir, to>(a, {row, nullptr}, order, spec->twiddle_table, [=](int64_t from, int64_t count) {
-    ordered_first_pass<T, dir, kpx_data::interleaved>(row + 2 * from, nullptr, a + 2 * from, count);
-  });
+  kpx_fft_run<T, dir, kpx_layout::working>(
+      a, {row, nullptr}, order, spec->twiddle_table, [=](int64_t from, int64_t count) {
+        ordered_first_pass<T, dir, kpx_data::interleaved>(row + 2 * from, nullptr, a + 2 * from, count);
+      });
 }
 
 template <class T, kpx_dir dir>
@@ -117,7 +117,7 @@ void kpx_fft_large_leaf_split(const kpx_fft_spec<T> *spec, T *row_re, T *row_im,
 #define KERNELS(T, dir)                                                                                                \
   template void kpx_fft_medium_c<T, dir>(const kpx_fft_spec<T> *, const T *, T *, int, T *);                           \
   template void kpx_fft_medium_split<T, dir>(const kpx_fft_spec<T> *, const T *, const T *, T *, T *, int, T *);       \
-  template void kpx_fft_large_leaf_c<T, dir, kpx_layout::working>(const kpx_fft_spec<T> *, T *, int, T *);             \
+  template void kpx_fft_large_leaf_c<T, dir>(const kpx_fft_spec<T> *, T *, int, T *);                                  \
   template void kpx_fft_large_leaf_split<T, dir>(const kpx_fft_spec<T> *, T *, T *, int, T *);
 KERNELS(float, kpx_dir::fwd)
 KERNELS(float, kpx_dir::inv)
