@@ -89,8 +89,12 @@ template <kpx_dir dir, class C> ZELK_INLINE void butterfly2(C &x0, C &x1) {
   x0 = sum;
 }
 
-template <kpx_dir dir, class C> ZELK_INLINE void butterfly4(C &x0, C &x1, C &x2, C &x3) {
-  C a = x0 + x2, b = x0 - x2, c = x1 + x3, d = turn<dir>(x1 - x3);
+// With `scaled` the first sums and differences are multiplied by `factor`.
+template <kpx_dir dir, bool scaled = false, class C>
+ZELK_INLINE void butterfly4(C &x0, C &x1, C &x2, C &x3, [[maybe_unused]] typename C::real factor = {}) {
+  C a = x0 + x2, b = x0 - x2, c = x1 + x3, d = x1 - x3;
+  if constexpr (scaled) a = factor * a, b = factor * b, c = factor * c, d = factor * d;
+  d = turn<dir>(d);
   x0 = a + c;
   x1 = b + d;
   x2 = a - c;
