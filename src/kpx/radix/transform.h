@@ -1,50 +1,14 @@
 // Transforms of 2 to 16 points on numbers in registers: every lane is a transform of its own. They serve the passes of
 // the mixed-radix plans and the straight-line kernels of short lengths, in both precisions and directions.
-//
-// Last bits are part of the contract. A weighted sum is a chain: its first product is rounded, each further one fused.
 #pragma once
 
-#include "kpx/radix/pairs.h"
+#include "kpx/radix/odd.h"
 
 namespace zelk {
 
 // Where a scaled transform multiplies by its factor: every value passes that point once. `sums` are the sums and
 // differences of the first butterflies; the second stage is that of composite lengths.
 enum class scale_at { nowhere, input, sums, second_input, second_sums, output };
-
-// cos and sin of 2 pi k / n for k = 1 .. n / 2. Some lie a few units in the last place from the exact value.
-template <int n> struct odd_roots;
-template <> struct odd_roots<3> { static constexpr double cosine[] = {-0.5}, sine[] = {0.8660254037844386}; };
-template <> struct odd_roots<5> {
-  static constexpr double cosine[] = {0.30901699437494745, -0.8090169943749473};
-  static constexpr double sine[] = {0.9510565162951535, 0.5877852522924732};
-};
-template <> struct odd_roots<7> {
-  static constexpr double cosine[] = {0.6234898018587336, -0.22252093395631434, -0.900968867902419};
-  static constexpr double sine[] = {0.7818314824680298, 0.9749279121818236, 0.43388373911755823};
-};
-template <> struct odd_roots<11> {
-  static constexpr double cosine[] = {0.8412535328311812, 0.41541501300188644, -0.142314838273285, -0.654860733945285,
-                                      -0.9594929736144974};
-  static constexpr double sine[] = {0.5406408174555976, 0.9096319953545183, 0.9898214418809328, 0.7557495743542583,
-                                    0.28173255684142967};
-};
-template <> struct odd_roots<13> {
-  static constexpr double cosine[] = {0.8854560256532099,   0.5680647467311559,  0.120536680255323,
-                                      -0.35460488704253545, -0.7485107481711012, -0.970941817426052};
-  static constexpr double sine[] = {0.4647231720437685, 0.8229838658936564, 0.992708874098054,
-                                    0.9350162426854148, 0.6631226582407952, 0.23931566428755768};
-};
-
-// The weight of pair k in output q, for any product kq.
-template <int n, class T> constexpr T odd_cosine(int kq) {
-  const int r = kq % n;
-  return T(odd_roots<n>::cosine[(r <= n / 2 ? r : n - r) - 1]);
-}
-template <int n, class T> constexpr T odd_sine(int kq) {
-  const int r = kq % n;
-  return T(r <= n / 2 ? odd_roots<n>::sine[r - 1] : -odd_roots<n>::sine[n - r - 1]);
-}
 
 // cos and sin of 2 pi e / n where n divides 64, and for n = 9.
 struct root {
@@ -84,79 +48,10 @@ constexpr root root_of(int n, int e) {
   return {quarter_of_64[64 - e], -quarter_of_64[e - 48]};
 }
 
-// In which order a chain takes its terms depends on the registers: bit q - 1 says that the chain of output pair q runs
-// over pairs 2, 1, 3 ... instead of 1, 2, 3 ...
-struct chain_order {
-  int cosines, sines;
-};
-enum number_shape { wide_pairs, narrow_pairs, wide_parts, narrow_parts };
-template <class C> inline constexpr number_shape shape_of = narrow_parts;
-template <class V> inline constexpr number_shape shape_of<cpairs<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
-                                                                           ? wide_pairs
-                                                                           : narrow_pairs;
-template <class V> inline constexpr number_shape shape_of<cnum<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
-                                                                         ? wide_parts
-                                                                         : narrow_parts;
-
-constexpr chain_order order_of_chains(int radix, number_shape shape) {
-  constexpr chain_order five[] = {{1, 2}, {0, 2}, {1, 3}, {1, 3}};
-  constexpr chain_order seven[] = {{1, 6}, {0, 6}, {3, 7}, {7, 7}};
-  constexpr chain_order thirteen[] = {{6, 56}, {0, 56}, {15, 63}, {63, 63}};
-  return radix == 5 ? five[shape] : radix == 7 ? seven[shape] : radix == 13 ? thirteen[shape] : chain_order{0, 0};
-}
-
 // (cos - i sin) * x forward, (cos + i sin) * x inverse.
 template <kpx_dir dir, class C> ZELK_INLINE C rotate(root w, C x) {
   using T = typename C::real;
   return fma(T(w.cosine), x, T(w.sine) * turn<dir>(x));
-}
-
-// Odd primes, directly: the inputs are folded into sums and differences of the pairs k, n - k, which make the outputs
-// q, n - q. Directions differ only in which of the two is which.
-template <int n, kpx_dir dir, scale_at at, class C> ZELK_INLINE void transform_odd(C (&x)[n], typename C::real factor) {
-  using T = typename C::real;
-  constexpr int h = n / 2;
-  constexpr bool scaled = at == scale_at::sums;
-  // Numbers in scalars begin their cosine chains with x[0]; registers add it at the end.
-  constexpr bool x0_first = std::is_same_v<C, cnum<T>>;
-  constexpr chain_order order = order_of_chains(n, shape_of<C>);
-  C sum[h], turned[h];
-#pragma GCC unroll 16
-  for (int k = 0; k < h; ++k) {
-    sum[k] = x[k + 1] + x[n - 1 - k];
-    turned[k] = turn<kpx_dir::fwd>(x[k + 1] - x[n - 1 - k]);
-    if constexpr (scaled) {
-      sum[k] = factor * sum[k];
-      if constexpr (n > 3) turned[k] = factor * turned[k];
-    }
-  }
-  const C x0 = scaled ? factor * x[0] : x[0];
-  C total = sum[0];
-#pragma GCC unroll 16
-  for (int k = 1; k < h; ++k) total = total + sum[k];
-  x[0] = x0 + total;
-#pragma GCC unroll 16
-  for (int q = 1; q <= h; ++q) {
-    const int c = order.cosines >> (q - 1) & 1, s = order.sines >> (q - 1) & 1; // the pair to begin with, from 0
-    C even, odd;
-    if constexpr (n == 3) { // a scaled sine weight is one rounded constant
-      even = fma(odd_cosine<n, T>(1), sum[0], x0);
-      odd = (scaled ? factor * odd_sine<n, T>(1) : odd_sine<n, T>(1)) * turned[0];
-    } else {
-      even = x0_first ? fma(odd_cosine<n, T>((c + 1) * q), sum[c], x0) : odd_cosine<n, T>((c + 1) * q) * sum[c];
-      odd = odd_sine<n, T>((s + 1) * q) * turned[s];
-      even = fma(odd_cosine<n, T>((2 - c) * q), sum[1 - c], even);
-      odd = fma(odd_sine<n, T>((2 - s) * q), turned[1 - s], odd);
-#pragma GCC unroll 16
-      for (int k = 2; k < h; ++k) {
-        even = fma(odd_cosine<n, T>((k + 1) * q), sum[k], even);
-        odd = fma(odd_sine<n, T>((k + 1) * q), turned[k], odd);
-      }
-      if constexpr (!x0_first) even = x0 + even;
-    }
-    x[dir == kpx_dir::fwd ? q : n - q] = even + odd;
-    x[dir == kpx_dir::fwd ? n - q : q] = even - odd;
-  }
 }
 
 // Eight points. The odd outputs need sqrt(1/2), whose place differs between the families: in fused products with the
@@ -270,7 +165,7 @@ ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] typename C::real factor) 
   } else if constexpr (n == 8) {
     transform_8<dir, eighths::fused, at>(x, factor);
   } else if constexpr (n == 3 || n == 5 || n == 7 || n == 11 || n == 13) {
-    transform_odd<n, dir, at>(x, factor);
+    transform_odd<dir, at == scale_at::sums>(x, fixed_roots<n>(), factor);
   } else if constexpr (n > 1) {
     transform_composite<n, dir, at>(x, factor);
   }

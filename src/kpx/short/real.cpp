@@ -132,7 +132,7 @@ template <int n, class T> ZELK_INLINE void composite_inverse(T (&x)[n]) {
 // ---- 9 = 3 * 3: the sine of a third is part of the twiddles ----
 
 template <bool scaled, class T> ZELK_INLINE void nine_forward(T (&x)[9], T factor) {
-  constexpr T third = T(odd_roots<3>::sine[0]);
+  constexpr T third = T(detail::roots_of_prime<3>::sine[0]);
   constexpr T cosine[] = {0, T(0.766044443118978), T(0.17364817766693036)};
   constexpr T sine[] = {0, T(0.6427876096865394), T(0.984807753012208)};
   constexpr T cosine_third[] = {0, T(0.6634139481689384), T(0.1503837331804353)};
@@ -148,7 +148,7 @@ template <bool scaled, class T> ZELK_INLINE void nine_forward(T (&x)[9], T facto
     z[r] = r == 0 ? cnum<T>{c, -third * v}
                   : cnum<T>{fma(cosine[r], c, -(sine_third[r] * v)), fma(-sine[r], c, -(cosine_third[r] * v))};
   }
-  real_odd_forward(sums);
+  real_odd_forward(sums, fixed_roots<3>());
   set_harmonic(x, 0, harmonic(sums, 0));
   set_harmonic(x, 3, harmonic(sums, 1));
   transform<3, kpx_dir::fwd>(z);
@@ -159,13 +159,13 @@ template <bool scaled, class T> ZELK_INLINE void nine_forward(T (&x)[9], T facto
 template <class T> ZELK_INLINE void nine_inverse(T (&x)[9]) {
   T u[3] = {x[0], x[5], x[6]};
   cnum<T> v[3] = {harmonic(x, 1), harmonic(x, 4), harmonic(x, 7)};
-  real_odd_inverse(u);
+  real_odd_inverse(u, fixed_roots<3>());
   transform<3, kpx_dir::inv>(v);
 #pragma GCC unroll 3
   for (int r = 0; r < 3; ++r) {
     if (r > 0) v[r] = rotate<kpx_dir::inv>(root_of(9, r), v[r]);
     T y[3] = {u[r], v[r].re, v[r].im};
-    real_odd_inverse(y);
+    real_odd_inverse(y, fixed_roots<3>());
 #pragma GCC unroll 3
     for (int q = 0; q < 3; ++q) x[r + 3 * q] = y[q];
   }
@@ -185,7 +185,7 @@ template <int n, bool scaled, class T> ZELK_INLINE void real_forward(T (&x)[n], 
   } else if constexpr (n == 9) {
     nine_forward<scaled>(x, factor);
   } else if constexpr (n % 2 && n < 15) {
-    real_odd_forward<n, scaled>(x, factor);
+    real_odd_forward<scaled>(x, fixed_roots<n>(), factor);
   } else {
     composite_forward<n, scaled>(x, factor);
   }
@@ -203,7 +203,7 @@ template <int n, bool scaled, class T> ZELK_INLINE void real_inverse(T (&x)[n], 
   else if constexpr (n == 9)
     nine_inverse(x);
   else if constexpr (n % 2 && n < 15)
-    real_odd_inverse(x);
+    real_odd_inverse(x, fixed_roots<n>());
   else
     composite_inverse(x);
 }
