@@ -171,23 +171,6 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *
 // Odd lengths: a real signal to its paired spectrum, or back.
 template <class T, kpx_dir dir> void kpx_dft_mixed_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work);
 
-// The passes for radices without one of their own: any odd radix, by the direct method. `scratch` is 16-byte aligned.
-//
-// First pass of one group: `count` transforms of `radix` points, from source elements k * stride + t * stride * count,
-// to destination elements k * radix ... in interleaved form. The source is interleaved (re = src, im = src + 1,
-// step 2) or split (step 1).
-template <class T, kpx_dir dir> void kpx_dft_generic_first_pass(const T *src_re, const T *src_im, int step,
-                                                                int64_t stride, T *dst, int32_t radix, int32_t count,
-                                                                const void *direct_table, void *scratch);
-// Twiddled pass of one block of radix * rest elements, in the working format that `rest` implies; in place too.
-template <class T, kpx_dir dir> void kpx_dft_generic_pass(const T *src, T *dst, int32_t radix, int32_t rest,
-                                                          const void *direct_table, const void *twiddles,
-                                                          void *scratch);
-// The same, written to two arrays.
-template <class T, kpx_dir dir> void kpx_dft_generic_pass_split(const T *src, T *dst_re, T *dst_im, int32_t radix,
-                                                                int32_t rest, const void *direct_table,
-                                                                const void *twiddles, void *scratch);
-
 // The working format between passes, for blocks of `rest` columns: groups of kpx_limits<T>::group elements, their real
 // parts and then their imaginary parts, where `rest` is a multiple of the group; else interleaved.
 template <class T> constexpr bool kpx_grouped(int32_t rest) { return rest % kpx_limits<T>::group == 0; }

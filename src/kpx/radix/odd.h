@@ -46,9 +46,9 @@ template <int n> struct fixed_roots {
   }
 };
 
-// Of any odd length up to 89, from a table of (cos, -sin).
+// Of any odd length up to 149, from a table of (cos, -sin).
 template <class R> struct table_roots {
-  static constexpr int most_pairs = 44;
+  static constexpr int most_pairs = 74;
   int length, pairs;
   const R *table;
   table_roots(int n, const void *direct_table) : length(n), pairs(n / 2), table(static_cast<const R *>(direct_table)) {}
@@ -62,7 +62,9 @@ template <int n, class F> ZELK_INLINE void for_pairs(fixed_roots<n>, const F &f)
   for (int k = 0; k < n / 2; ++k) f(k);
 }
 template <class R, class F> ZELK_INLINE void for_pairs(const table_roots<R> &roots, const F &f) {
-  for (int k = 0; k < roots.pairs; ++k) f(k);
+  int k = 0;
+  do f(k); // there is one at least
+  while (++k < roots.pairs);
 }
 
 // ---- the order of the chains ----
@@ -72,7 +74,9 @@ template <class R, class F> ZELK_INLINE void for_pairs(const table_roots<R> &roo
 struct chain_order {
   int cosines, sines;
   // The i-th pair of a chain, from 0.
-  static constexpr int pair(int swapped, int q, int i) { return i < 2 && (swapped >> (q - 1) & 1) ? 1 - i : i; }
+  static constexpr int pair(int swapped, int q, int i) {
+    return i < 2 && swapped && (swapped >> (q - 1) & 1) ? 1 - i : i;
+  }
 };
 
 enum number_shape { wide_pairs, narrow_pairs, wide_parts, narrow_parts };
@@ -101,12 +105,13 @@ template <kpx_dir dir, bool scaled = false, class Roots, class C>
 ZELK_INLINE void transform_odd(C *x, const Roots &roots, [[maybe_unused]] typename C::real factor = {}) {
   using T = typename C::real;
   constexpr bool three = std::is_same_v<Roots, fixed_roots<3>>;
-  // Numbers in scalars begin their cosine chains with x[0]; registers add it at the end.
-  constexpr bool x0_first = three || std::is_same_v<C, cnum<T>>;
+  constexpr bool tabled = std::is_same_v<Roots, table_roots<T>>; // all products rounded
+  // Cosine chains of scalars and of tables begin with x[0]; those in registers have it added at the end.
+  constexpr bool x0_first = three || tabled || std::is_same_v<C, cnum<T>>;
   constexpr chain_order order = chain_order_for<Roots, C>;
   const int n = roots.length;
   C sum[Roots::most_pairs], turned[Roots::most_pairs];
-  C total;
+  C total{};
   for_pairs(
       roots, [&](int k) __attribute__((always_inline)) {
         sum[k] = x[k + 1] + x[n - 1 - k];
@@ -122,7 +127,7 @@ ZELK_INLINE void transform_odd(C *x, const Roots &roots, [[maybe_unused]] typena
   for_pairs(
       roots, [&](int pair) __attribute__((always_inline)) {
         const int q = pair + 1;
-        C even = x0, odd;
+        C even = x0, odd{};
         int e = 0;
         for_pairs(
             roots, [&](int i) __attribute__((always_inline)) {
@@ -148,7 +153,7 @@ ZELK_INLINE void real_odd_forward(V *x, const Roots &roots, [[maybe_unused]] lan
   constexpr int swapped = std::is_same_v<Roots, fixed_roots<5>>; // bits of chain_order
   const int n = roots.length;
   V sum[Roots::most_pairs], difference[Roots::most_pairs];
-  V total;
+  V total{};
   for_pairs(
       roots, [&](int k) __attribute__((always_inline)) {
         sum[k] = x[k + 1] + x[n - 1 - k];
@@ -161,7 +166,7 @@ ZELK_INLINE void real_odd_forward(V *x, const Roots &roots, [[maybe_unused]] lan
   for_pairs(
       roots, [&](int pair) __attribute__((always_inline)) {
         const int q = pair + 1;
-        V re = x0, im;
+        V re = x0, im{};
         int e = 0;
         for_pairs(
             roots, [&](int i) __attribute__((always_inline)) {
@@ -183,7 +188,7 @@ template <class Roots, class V> ZELK_INLINE void real_odd_inverse(V *x, const Ro
   const int n = roots.length;
   const V x0 = x[0];
   V re[Roots::most_pairs], im[Roots::most_pairs];
-  V total;
+  V total{};
   for_pairs(
       roots, [&](int k) __attribute__((always_inline)) {
         re[k] = x[2 * k + 1];
@@ -194,7 +199,7 @@ template <class Roots, class V> ZELK_INLINE void real_odd_inverse(V *x, const Ro
   for_pairs(
       roots, [&](int pair) __attribute__((always_inline)) {
         const int q = pair + 1;
-        V even, odd;
+        V even{}, odd{};
         int e = 0;
         for_pairs(
             roots, [&](int i) __attribute__((always_inline)) {

@@ -53,104 +53,7 @@ template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e,
   store(out.im + e, odd_lanes(x.v));
 }
 
-template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
-  using T = typename C::real;
-  using H = half_reg<T>;
-  if constexpr (std::is_same_v<C, cnum<reg<T>>>)
-    return {join(load<H>(p), load<H>(p + apart)), join(load<H>(p + group<T>), load<H>(p + group<T> + apart))};
-  else if constexpr (std::is_same_v<C, cnum<H>>)
-    return {load<H>(p), load<H>(p + group<T>)};
-  else if constexpr (std::is_same_v<C, cpairs<reg<T>>>)
-    return {join(load<H>(p), load<H>(p + apart))};
-  else
-    return {load<decltype(C::v)>(p)};
-}
-
-// The product with a stage's twiddle. One of the two products in each part is rounded, the other fused; which one is
-// part of the contract in single precision, as the order of chains is. `blocks_joined`: see twiddled_pass.
-template <int radix, kpx_dir dir, bool blocks_joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
-  constexpr bool round_real =
-      (shape_of<cnum<V>> == narrow_parts && radix != 5) || (radix == 7 && blocks_joined && dir == kpx_dir::fwd);
-  if constexpr (!round_real)
-    return twiddle<dir>(w, a);
-  else if constexpr (dir == kpx_dir::fwd)
-    return {fma(w.re, a.re, -(w.im * a.im)), fma(w.im, a.re, w.re * a.im)};
-  else
-    return {fma(w.im, a.im, w.re * a.re), fma(w.re, a.im, -(w.im * a.re))};
-}
-template <int radix, kpx_dir dir, bool blocks_joined, class V>
-ZELK_INLINE cpairs<V> pass_twiddle(cpairs<V> w, cpairs<V> a) {
-  if constexpr (sizeof(lane_type<V>) == 8)
-    return twiddle<dir>(w, a);
-  else if constexpr (dir == kpx_dir::fwd) // both products rounded
-    return {a.v * real_parts(w.v) + detail::flip<false>(swap_pairs(a.v) * imaginary_parts(w.v))};
-  else if constexpr (sizeof(V) == 32)
-    return twiddle<dir>(w, a);
-  else
-    return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
-}
-
-struct column_step {
-  int64_t row;                   // elements between the rows
-  int64_t apart, twiddles_apart; // numbers between the two records that fill a register
-};
-
-// One butterfly for the columns that C holds, from column e. All inputs are read first: the output may be the source.
-template <int radix, kpx_dir dir, class C, bool blocks_joined = false, class T, class Out>
-ZELK_INLINE void butterfly_columns(const T *src, Out out, int64_t e, column_step step, const T *twiddles) {
-  constexpr int record = shape_of<C> == wide_parts || shape_of<C> == narrow_parts ? 2 * group<T> : group<T>;
-  constexpr bool column_0 = std::is_same_v<C, cpairs<reg<T, 2>>>; // alone in odd rows, and not multiplied
-  C x[radix];
-#pragma GCC unroll 16
-  for (int r = 0; r < radix; ++r) {
-    x[r] = columns_at<C>(src + 2 * (e + r * step.row), step.apart);
-    if (r > 0 && !column_0)
-      x[r] = pass_twiddle<radix, dir, blocks_joined>(columns_at<C>(twiddles + (r - 1) * record, step.twiddles_apart),
-                                                     x[r]);
-  }
-  transform<radix, dir>(x);
-#pragma GCC unroll 16
-  for (int r = 0; r < radix; ++r) put(out, e + r * step.row, step.apart, x[r]);
-}
-
-// `blocks` blocks of m columns, all with the same twiddles.
-template <int radix, kpx_dir dir, class T, class Out>
-void twiddled_pass(const T *src, Out out, int32_t m, int32_t blocks, const T *twiddles) {
-  constexpr int g = group<T>;
-  constexpr int column = 2 * (radix - 1); // a column's numbers in the table
-  constexpr bool in_work = std::is_same_v<Out, work_output<T>>;
-  // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
-  constexpr bool join_blocks = in_work && (sizeof(T) == 8 || (radix != 3 && radix != 13));
-  const int64_t size = int64_t(radix) * m;
-  if (join_blocks && m == g) {
-    for (int32_t b = 0; b < blocks; b += 2) {
-      const int64_t apart = b + 1 < blocks ? 2 * size : 0; // the last one may go with itself
-      butterfly_columns<radix, dir, cnum<reg<T>>, true>(src, out, b * size, {m, apart, 0}, twiddles);
-    }
-    return;
-  }
-  for (int64_t at = 0; at < blocks * size; at += size) {
-    int32_t j = 0;
-    if (kpx_grouped<T>(m)) {
-      for (; m - j >= 2 * g; j += 2 * g)
-        butterfly_columns<radix, dir, cnum<reg<T>>>(src, out, at + j, {m, 2 * g, g * column}, twiddles + j * column);
-      if (j < m) butterfly_columns<radix, dir, cnum<half_reg<T>>>(src, out, at + j, {m, 0, 0}, twiddles + j * column);
-    } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
-      if (m % 2) { // column 0 has no twiddles
-        butterfly_columns<radix, dir, cpairs<reg<T, 2>>>(src, out, at, {m, 0, 0}, twiddles);
-        j = 1;
-      }
-      for (; m - j >= g; j += g)
-        butterfly_columns<radix, dir, cpairs<reg<T>>>(src, out, at + j, {m, g, g / 2 * column}, twiddles + j * column);
-      if constexpr (g > 2) {
-        if (j < m)
-          butterfly_columns<radix, dir, cpairs<half_reg<T>>>(src, out, at + j, {m, 0, 0}, twiddles + j * column);
-      }
-    }
-  }
-}
-
-// ---- first passes ----
+// ---- where it reads ----
 
 template <class T> struct interleaved_source {
   const T *p;
@@ -181,9 +84,157 @@ ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
   return join(join(one_at(src + at[0]), one_at(src + at[1])), join(one_at(src + at[2]), one_at(src + at[3])));
 }
 
+// The columns that C holds, from one record or, `apart` numbers from each other, two.
+template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
+  using T = typename C::real;
+  using H = half_reg<T>;
+  if constexpr (std::is_same_v<C, cnum<reg<T>>>)
+    return {join(load<H>(p), load<H>(p + apart)), join(load<H>(p + group<T>), load<H>(p + group<T> + apart))};
+  else if constexpr (std::is_same_v<C, cnum<H>>)
+    return {load<H>(p), load<H>(p + group<T>)};
+  else if constexpr (std::is_same_v<C, cpairs<reg<T>>>)
+    return {join(load<H>(p), load<H>(p + apart))};
+  else
+    return {load<decltype(C::v)>(p)};
+}
+
+// ---- the radix of a pass ----
+
+// One with code of its own, or any odd one up to 149.
+template <int n> struct fixed_radix {
+  static constexpr int length = n, longest = n;
+  static constexpr int twiddled_rows = n - 1; // row 0 isn't in the table
+};
+template <class T> struct any_radix {
+  static constexpr int longest = 149;
+  int length, twiddled_rows;
+  table_roots<T> roots;
+  any_radix(int n, const void *direct_table) : length(n), twiddled_rows(n), roots(n, direct_table) {}
+};
+
+template <int n, class F> ZELK_INLINE void for_rows(fixed_radix<n>, const F &f) {
+#pragma GCC unroll 16
+  for (int r = 0; r < n; ++r) f(r);
+}
+template <class T, class F> ZELK_INLINE void for_rows(const any_radix<T> &radix, const F &f) {
+  int r = 0;
+  do f(r);
+  while (++r < radix.length);
+}
+
+template <kpx_dir dir, int n, class C> ZELK_INLINE void transform_rows(C (&x)[n], fixed_radix<n>) {
+  transform<n, dir>(x);
+}
+template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, const any_radix<T> &radix) {
+  transform_odd<dir>(x, radix.roots);
+}
+
+// ---- twiddled passes ----
+
+// The product with a twiddle. In the fixed radices one of the two products in each part is rounded, the other fused;
+// which one is part of the contract in single precision, as the order of chains is. `joined`: see twiddled_pass.
+template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
+  constexpr int n = Radix::longest;
+  constexpr bool round_real =
+      (shape_of<cnum<V>> == narrow_parts && n != 5) || (n == 7 && joined && dir == kpx_dir::fwd);
+  if constexpr (!round_real)
+    return twiddle<dir>(w, a);
+  else if constexpr (dir == kpx_dir::fwd)
+    return {fma(w.re, a.re, -(w.im * a.im)), fma(w.im, a.re, w.re * a.im)};
+  else
+    return {fma(w.im, a.im, w.re * a.re), fma(w.re, a.im, -(w.im * a.re))};
+}
+template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cpairs<V> pass_twiddle(cpairs<V> w, cpairs<V> a) {
+  if constexpr (sizeof(lane_type<V>) == 8)
+    return twiddle<dir>(w, a);
+  else if constexpr (dir == kpx_dir::fwd) // both products rounded
+    return {a.v * real_parts(w.v) + detail::flip<false>(swap_pairs(a.v) * imaginary_parts(w.v))};
+  else if constexpr (sizeof(V) == 32)
+    return twiddle<dir>(w, a);
+  else
+    return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
+}
+
+// Blocks of m columns, all with the same twiddles.
+template <class T, class Out> struct pass_data {
+  const T *src;
+  Out out;
+  int64_t m;
+  const T *twiddles;
+};
+
+// The butterfly of as many columns as C holds, from column j of the block that begins at element `at`. Full registers
+// take two records, `apart` numbers from each other, of the data and of the twiddles. All inputs are read before the
+// first output is written: a pass may work in place.
+template <kpx_dir dir, class C, bool joined = false, class Radix, class T, class Out>
+ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
+                                   int64_t apart = 0, int64_t twiddles_apart = 0) {
+  constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
+  constexpr bool one_column = std::is_same_v<C, cpairs<reg<T, 2>>>;
+  constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
+  constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
+  const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
+  C x[Radix::longest];
+  for_rows(
+      radix, [&](int r) __attribute__((always_inline)) {
+        x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
+        if (r == 0 || (fixed && one_column)) return; // a lone column is column 0, whose twiddles are 1
+        C w;
+        if constexpr (fixed) {
+          w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);
+        } else if constexpr (parts || one_column) {
+          w = columns_at<C>(twiddles + r * record, twiddles_apart);
+        } else { // the table has column after column
+          const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
+          w = {gather(interleaved_source<T>{twiddles + r * record}, columns)};
+        }
+        x[r] = pass_twiddle<Radix, dir, joined>(w, x[r]);
+      });
+  transform_rows<dir>(x, radix);
+  for_rows(
+      radix, [&](int r) __attribute__((always_inline)) { put(pass.out, at + j + r * pass.m, apart, x[r]); });
+}
+
+template <kpx_dir dir, class Radix, class T, class Out>
+void twiddled_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
+  using full = cnum<reg<T>>;
+  using full_pairs = cpairs<reg<T>>;
+  constexpr int g = group<T>;
+  constexpr bool in_work = std::is_same_v<Out, work_output<T>>;
+  // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
+  constexpr bool join_blocks = in_work && (sizeof(T) == 8 || (Radix::longest != 3 && Radix::longest != 13));
+  const int column = 2 * radix.twiddled_rows; // a column's numbers in the table
+  const int64_t m = pass.m, size = radix.length * m;
+  if (join_blocks && m == g) {
+    for (int32_t b = 0; b < blocks; b += 2) // the last one may go with itself
+      butterfly_columns<dir, full, true>(radix, pass, b * size, 0, b + 1 < blocks ? 2 * size : 0);
+    return;
+  }
+  for (int64_t at = 0; at < blocks * size; at += size) {
+    int64_t j = 0;
+    if (kpx_grouped<T>(m)) {
+      for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
+      if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
+    } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
+      if (m % 2) butterfly_columns<dir, cpairs<reg<T, 2>>>(radix, pass, at, j++);
+      for (; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
+      if constexpr (sizeof(T) == 4) {
+        if constexpr (std::is_same_v<Radix, any_radix<T>>) {
+          for (; j < m; ++j) butterfly_columns<dir, cpairs<reg<T, 2>>>(radix, pass, at, j);
+        } else if (j < m) {
+          butterfly_columns<dir, cpairs<half_reg<T>>>(radix, pass, at, j);
+        }
+      }
+    }
+  }
+}
+
+// ---- first passes ----
+
 // x[q] holds output q of several transforms; the first `count` of them are written one behind the other, in the
 // working format of n.
-template <int n, class T> ZELK_INLINE void put_transforms(T *to, const cpairs<reg<T>> (&x)[n], int count) {
+template <int n, class T>
+ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const cpairs<reg<T>> (&x)[n], int count) {
   constexpr int together = 32 / (2 * sizeof(T)), records = 2 * n / group<T>;
   half_reg<T> record[together][records];
   if constexpr (sizeof(T) == 8) {
@@ -232,34 +283,44 @@ template <int n, class T> ZELK_INLINE void put_transforms(T *to, const cpairs<re
   }
 }
 
+template <class T> void put_transforms(const any_radix<T> &radix, T *to, const cpairs<reg<T>> *x, int count) {
+  for (int i = 0; i < count; ++i) {
+    for (int q = 0; q < radix.length; ++q, to += 2)
+      std::memcpy(to, reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
+  }
+}
+
 // Transforms of `radix` points: for each block and k < count, from elements order[block] + k * stride + t * stride *
 // count. They are written one behind the other.
-template <int radix, kpx_dir dir, class T, class Source>
-void first_pass(Source src, int32_t stride, T *dst, int32_t count, int32_t blocks, const int32_t *order) {
+template <kpx_dir dir, class Radix, class T, class Source> void first_pass(const Radix &radix, Source src,
+                                                                           int32_t stride, T *dst, int32_t count,
+                                                                           int32_t blocks, const int32_t *order) {
   constexpr int together = 32 / (2 * sizeof(T));
+  // A single transform left over has the last bits of half registers.
+  constexpr bool lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
   const int64_t distance = int64_t(stride) * count;
   for (int32_t b = 0; b < blocks; ++b) {
     for (int32_t k = 0; k < count; k += together) {
       const Source from = src + (order[b] + int64_t(k) * stride);
       const int left = std::min(count - k, together);
-      if (sizeof(T) == 4 && radix % 2 && left == 1) { // last bits are those of half registers
-        cpairs<reg<T, 2>> x[radix];
-#pragma GCC unroll 16
-        for (int t = 0; t < radix; ++t) x[t] = {one_at(from + t * distance)};
-        transform<radix, dir>(x);
-#pragma GCC unroll 16
-        for (int t = 0; t < radix; ++t) store(dst + 2 * t, x[t].v);
+      if (lone && left == 1) {
+        cpairs<reg<T, 2>> x[Radix::longest];
+        for_rows(
+            radix, [&](int t) __attribute__((always_inline)) { x[t] = {one_at(from + t * distance)}; });
+        transform_rows<dir>(x, radix);
+        for_rows(
+            radix, [&](int t) __attribute__((always_inline)) { store(dst + 2 * t, x[t].v); });
       } else {
         int64_t at[together]; // lanes left over repeat the last transform
-#pragma GCC unroll 16
+#pragma GCC unroll 4
         for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
-        cpairs<reg<T>> x[radix];
-#pragma GCC unroll 16
-        for (int t = 0; t < radix; ++t) x[t] = {gather(from + t * distance, at)};
-        transform<radix, dir>(x);
-        put_transforms(dst, x, left);
+        cpairs<reg<T>> x[Radix::longest];
+        for_rows(
+            radix, [&](int t) __attribute__((always_inline)) { x[t] = {gather(from + t * distance, at)}; });
+        transform_rows<dir>(x, radix);
+        put_transforms(radix, dst, x, left);
       }
-      dst += 2 * radix * left;
+      dst += 2 * radix.length * left;
     }
   }
 }
