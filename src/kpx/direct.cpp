@@ -1,39 +1,123 @@
+// The definition of the transform, halved by symmetry: terms k and n - k meet the same cosines and opposite sines, so
+// outputs j and n - j come from one pass over the sums s_k and the differences d_k of mirrored terms:
+//   C_j = x_0 + sum s_k cos(2 pi jk/n)    S_j = sum d_k (-sin(2 pi jk/n))
+// Every product and every sum is rounded, in the order of k.
 #include "kpx/direct.h"
+
+#include "kpx/butterfly.h"
 
 namespace zelk {
 
-// ---- complex numbers, one transform at a time ----
+// A term holds `width` numbers: 1 of real data, 2 of complex data. The pairs (s, d) and (C, S) fill a register
+// together.
+template <class T, int width> struct halves {
+  using term = reg<T, width>;
+  using both = reg<T, 2 * width>;
 
-// C - iS and C + iS, given -S: the outputs j and n - j of a forward transform, the other way round of an inverse one.
-template <kpx_dir dir, class V, class Put>
-static ZELK_INLINE void put_pair(int64_t n, int64_t j, V c, V s, const Put &put) {
-  const inum<V> turned = turn<kpx_dir::inv>(inum<V>{s});
-  put(dir == kpx_dir::fwd ? j : n - j, c + turned.v);
-  put(dir == kpx_dir::fwd ? n - j : j, c - turned.v);
+  static ZELK_INLINE both join(term a, term b) {
+    if constexpr (width == 1)
+      return both{a, b};
+    else
+      return __builtin_shufflevector(a, b, 0, 1, 2, 3);
+  }
+  // (s cos, d -sin) for the root (cos, -sin) at w.
+  static ZELK_INLINE both times(const T *w, both pair) {
+    const auto root = load<reg<T, 2>>(w);
+    if constexpr (width == 1)
+      return root * pair;
+    else
+      return __builtin_shufflevector(root, root, 0, 0, 1, 1) * pair;
+  }
+};
+
+// Outputs j .. j + count - 1 together, so that their chains of additions overlap. Terms go to `sums` partial sums in
+// turn, which are added at the end. Takes the place of each root from the table's list (see plan.cpp).
+template <class T, int width, int sums, int count, class Finish>
+static ZELK_INLINE void outputs(int64_t n, int64_t j, reg<T, width> x0, const T *roots, const int32_t *places,
+                                const T *pairs, const Finish &finish) {
+  using form = halves<T, width>;
+  using both = typename form::both;
+  both total[count][sums];
+  int64_t place[count];
+#pragma GCC unroll 4
+  for (int i = 0; i < count; ++i) {
+    total[i][0] = form::join(x0, reg<T, width>{});
+    if (sums == 2) total[i][sums - 1] = both{};
+    place[i] = 2 * (j + i);
+  }
+  auto add = [&](int64_t k, int sum) {
+    const both pair = load<both>(pairs + 2 * width * k);
+#pragma GCC unroll 4
+    for (int i = 0; i < count; ++i) {
+      total[i][sum] += form::times(roots + place[i], pair);
+      place[i] = places[place[i] / 2 + j + i];
+    }
+  };
+  int64_t k = 0;
+  for (; k + sums <= n / 2; k += sums) {
+#pragma GCC unroll 2
+    for (int s = 0; s < sums; ++s) add(k + s, s);
+  }
+  if (k < n / 2) add(k, 0);
+#pragma GCC unroll 4
+  for (int i = 0; i < count; ++i) {
+    const both all = sums == 2 ? total[i][0] + total[i][sums - 1] : total[i][0];
+    finish(j + i, low_half(all), high_half(all));
+  }
 }
 
-template <kpx_dir dir, class T, class Get, class Put> static ZELK_INLINE void
-direct_complex(int64_t n, const kpx_direct_table<T> &table, T *scratch, const Get &get, const Put &put) {
-  using form = kpx_beside<T, 2>;
-  using V = typename form::term;
-  kpx_direct_sums<form, 1>(
-      n, table, scratch, get, [](V a, V b) { return form::join(a + b, a - b); }, [&](V y) { put(0, y); },
-      [&](int64_t j, V c, V s) { put_pair<dir>(n, j, c, s, put); });
+// x0 is the first term; pair(k) makes (s_k, d_k). All input is read before finish(j, C_j, S_j) takes the first result,
+// y_0 as j = 0.
+template <class T, int width, int sums, class Pair, class Finish> static ZELK_INLINE void
+direct(int64_t n, const void *direct_table, void *work, reg<T, width> x0, const Pair &pair, const Finish &finish) {
+  const T *roots = static_cast<const T *>(direct_table);
+  const int32_t *places = reinterpret_cast<const int32_t *>(roots + 2 * n);
+  T *pairs = static_cast<T *>(work);
+  reg<T, width> y0 = x0;
+  for (int64_t k = 1; k <= n / 2; ++k) {
+    const auto both = pair(k);
+    store(pairs + 2 * width * (k - 1), both);
+    y0 += low_half(both);
+  }
+  finish(0, y0, reg<T, width>{});
+  int64_t j = 1;
+  for (; j + 3 <= n / 2; j += 4) outputs<T, width, sums, 4>(n, j, x0, roots, places, pairs, finish);
+  for (; j <= n / 2; ++j) outputs<T, width, sums, 1>(n, j, x0, roots, places, pairs, finish);
+}
+
+// ---- complex data ----
+
+template <class T, kpx_dir dir, class Get, class Put> static ZELK_INLINE void
+direct_complex(int64_t n, const void *direct_table, void *work, const Get &get, const Put &put) {
+  using V = reg<T, 2>;
+  auto pair = [&](int64_t k) {
+    const V a = get(k), b = get(n - k);
+    return halves<T, 2>::join(a + b, a - b);
+  };
+  direct<T, 2, 1>(n, direct_table, work, get(0), pair, [&](int64_t j, V c, V s) {
+    if (j == 0) {
+      put(0, c);
+      return;
+    }
+    const V turned = turn<kpx_dir::inv>(inum<V>{s}).v; // directions differ in which output is which
+    put(dir == kpx_dir::fwd ? j : n - j, V(c + turned));
+    put(dir == kpx_dir::fwd ? n - j : j, V(c - turned));
+  });
 }
 
 template <class T, kpx_dir dir>
 void kpx_dft_direct_c(const T *src, T *dst, int64_t n, const void *direct_table, void *work) {
   using V = reg<T, 2>;
-  direct_complex<dir>(
-      n, kpx_direct_table<T>(direct_table, n), static_cast<T *>(work), [=](int64_t k) { return load<V>(src + 2 * k); },
+  direct_complex<T, dir>(
+      n, direct_table, work, [=](int64_t k) { return load<V>(src + 2 * k); },
       [=](int64_t j, V y) { store(dst + 2 * j, y); });
 }
 
 template <class T, kpx_dir dir> void kpx_dft_direct_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im,
                                                           int64_t n, const void *direct_table, void *work) {
   using V = reg<T, 2>;
-  direct_complex<dir>(
-      n, kpx_direct_table<T>(direct_table, n), static_cast<T *>(work),
+  direct_complex<T, dir>(
+      n, direct_table, work,
       [=](int64_t k) {
         return V{load<T>(src_re + k), load<T>(src_im + k)};
       },
@@ -47,147 +131,31 @@ template <class T, kpx_dir dir> void kpx_dft_direct_split(const T *src_re, const
 
 template <class T, kpx_dir dir>
 void kpx_dft_direct_r(const T *src, T *dst, int64_t n, const void *direct_table, void *work) {
-  using form = kpx_beside<T, 1>;
-  const kpx_direct_table<T> table(direct_table, n);
-  T *scratch = static_cast<T *>(work);
-  if constexpr (dir == kpx_dir::fwd) {
-    kpx_direct_sums<form, 2>(
-        n, table, scratch, [=](int64_t k) { return load<T>(src + k); },
-        [](T a, T b) { return form::join(a + b, a - b); }, [=](T y) { store(dst, y); },
-        [=](int64_t j, T re, T im) {
-          store(dst + 2 * j - 1, re);
-          store(dst + 2 * j, im);
-        });
-  } else { // the parts of each number of the spectrum, twice, are the pair
-    kpx_direct_sums<form, 2>(
-        n, table, scratch,
-        [=](int64_t k) {
-          return load<T>(src + (k == 0 ? 0 : k <= n / 2 ? 2 * k - 1 : 2 * (n - k)));
-        },
-        [](T re, T im) { return form::join(2 * re, 2 * im); }, [=](T y) { store(dst, y); },
-        [=](int64_t j, T p, T q) {
-          store(dst + j, p + q);
-          store(dst + n - j, p - q);
-        });
-  }
-}
-
-// ---- mixed-radix passes ----
-
-template <class T, kpx_dir dir> void kpx_dft_generic_first_pass(const T *src_re, const T *src_im, int step,
-                                                                int64_t stride, T *dst, int32_t radix, int32_t count,
-                                                                const void *direct_table, void *scratch) {
-  using V = reg<T, 2>;
-  for (int64_t s = 0; s < count; ++s, dst += 2 * radix) {
-    const T *re = src_re + s * stride * step, *im = src_im + s * stride * step;
-    const int64_t distance = stride * count * step;
-    direct_complex<dir>(
-        radix, kpx_direct_table<T>(direct_table, radix), static_cast<T *>(scratch),
-        [=](int64_t k) {
-          return V{load<T>(re + k * distance), load<T>(im + k * distance)};
-        },
-        [=](int64_t j, V y) { store(dst + 2 * j, y); });
-  }
-}
-
-// w * x, or conj(w) * x, every step rounded.
-template <kpx_dir dir, class V> static ZELK_INLINE V times_root(V w, V x) {
-  const V across = imaginary_parts(w) * swap_pairs(x);
-  return real_parts(w) * x + (dir == kpx_dir::fwd ? negate_real_parts(across) : negate_imaginary_parts(across));
-}
-
-// Groups of columns, as they lie in a register: their real parts, then their imaginary parts.
-template <class V> static ZELK_INLINE V swap_halves(V v) {
-  if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 2, 3, 0, 1);
-  else
-    return __builtin_shufflevector(v, v, 4, 5, 6, 7, 0, 1, 2, 3);
-}
-template <class V> static ZELK_INLINE V signs(lane_type<V> low, lane_type<V> high) {
-  if constexpr (lanes<V> == 4)
-    return V{low, low, high, high};
-  else
-    return V{low, low, low, low, high, high, high, high};
-}
-template <kpx_dir dir, class V> static ZELK_INLINE V times_grouped_root(V w, V x) {
-  V re, im;
-  if constexpr (lanes<V> == 4) {
-    re = __builtin_shufflevector(w, w, 0, 1, 0, 1);
-    im = __builtin_shufflevector(w, w, 2, 3, 2, 3);
-  } else {
-    re = __builtin_shufflevector(w, w, 0, 1, 2, 3, 0, 1, 2, 3);
-    im = __builtin_shufflevector(w, w, 4, 5, 6, 7, 4, 5, 6, 7);
-  }
-  const V sign = dir == kpx_dir::fwd ? signs<V>(-1, 1) : signs<V>(1, -1);
-  return re * x + sign * (im * swap_halves(x));
-}
-
-// Transforms the columns of a block, whose rows are `rest` elements long. put(row, column, y) takes a number, or a
-// group of them.
-template <class T, kpx_dir dir, class PutOne, class PutGroup>
-static void generic_pass(const T *src, int64_t radix, int64_t rest, const void *direct_table, const void *twiddles,
-                         void *scratch_at, const PutOne &put_one, const PutGroup &put_group) {
-  const kpx_direct_table<T> table(direct_table, radix);
-  const T *roots = static_cast<const T *>(twiddles);
-  T *scratch = static_cast<T *>(scratch_at);
-  if (kpx_grouped<T>(int32_t(rest))) {
-    using form = kpx_columns<T>;
-    using V = typename form::term;
-    constexpr int group = lanes<V> / 2;
-    for (int64_t q = 0; q < rest; q += group) {
-      const T *column = src + 2 * q, *root = roots + 2 * radix * q;
-      auto get = [=](int64_t k) {
-        const V x = load<V>(column + 2 * k * rest);
-        return k == 0 ? x : times_grouped_root<dir>(load<V>(root + 2 * k * group), x);
-      };
-      kpx_direct_sums<form, 1>(
-          radix, table, scratch, get, [](V a, V b) { return form::join(a + b, a - b); },
-          [&](V y) { put_group(0, q, y); },
-          [&](int64_t j, V c, V s) {
-            const V turned = signs<V>(-1, 1) * swap_halves(s);
-            put_group(dir == kpx_dir::fwd ? j : radix - j, q, V(c + turned));
-            put_group(dir == kpx_dir::fwd ? radix - j : j, q, V(c - turned));
-          });
+  auto pair = [=](int64_t k) {
+    if constexpr (dir == kpx_dir::fwd) {
+      const T a = load<T>(src + k), b = load<T>(src + n - k);
+      return reg<T, 2>{a + b, a - b};
+    } else { // a number of the spectrum stands for its mirror image, too
+      return T(2) * load<reg<T, 2>>(src + 2 * k - 1);
     }
-  } else {
-    using V = reg<T, 2>;
-    for (int64_t q = 0; q < rest; ++q) {
-      const T *column = src + 2 * q, *root = roots + 2 * radix * q;
-      auto get = [=](int64_t k) {
-        const V x = load<V>(column + 2 * k * rest);
-        return k == 0 || q == 0 ? x : times_root<dir>(load<V>(root + 2 * k), x);
-      };
-      direct_complex<dir>(radix, table, scratch, get, [&](int64_t j, V y) { put_one(j, q, y); });
-    }
-  }
-}
-
-template <class T, kpx_dir dir> void kpx_dft_generic_pass(const T *src, T *dst, int32_t radix, int32_t rest,
-                                                          const void *direct_table, const void *twiddles,
-                                                          void *scratch) {
-  auto put = [=](int64_t row, int64_t column, auto y) { store(dst + 2 * (row * rest + column), y); };
-  generic_pass<T, dir>(src, radix, rest, direct_table, twiddles, scratch, put, put);
-}
-
-template <class T, kpx_dir dir> void kpx_dft_generic_pass_split(const T *src, T *dst_re, T *dst_im, int32_t radix,
-                                                                int32_t rest, const void *direct_table,
-                                                                const void *twiddles, void *scratch) {
-  auto put = [=](int64_t row, int64_t column, auto y) {
-    store(dst_re + row * rest + column, low_half(y));
-    store(dst_im + row * rest + column, high_half(y));
   };
-  generic_pass<T, dir>(src, radix, rest, direct_table, twiddles, scratch, put, put);
+  direct<T, 1, 2>(n, direct_table, work, load<T>(src), pair, [=](int64_t j, T c, T s) {
+    if (j == 0) {
+      store(dst, c);
+    } else if constexpr (dir == kpx_dir::fwd) {
+      store(dst + 2 * j - 1, c);
+      store(dst + 2 * j, s);
+    } else {
+      store(dst + j, c + s);
+      store(dst + n - j, c - s);
+    }
+  });
 }
 
 #define KERNELS(T, dir)                                                                                                \
   template void kpx_dft_direct_c<T, dir>(const T *, T *, int64_t, const void *, void *);                               \
   template void kpx_dft_direct_split<T, dir>(const T *, const T *, T *, T *, int64_t, const void *, void *);           \
-  template void kpx_dft_direct_r<T, dir>(const T *, T *, int64_t, const void *, void *);                               \
-  template void kpx_dft_generic_first_pass<T, dir>(const T *, const T *, int, int64_t, T *, int32_t, int32_t,          \
-                                                   const void *, void *);                                              \
-  template void kpx_dft_generic_pass<T, dir>(const T *, T *, int32_t, int32_t, const void *, const void *, void *);    \
-  template void kpx_dft_generic_pass_split<T, dir>(const T *, T *, T *, int32_t, int32_t, const void *, const void *,  \
-                                                   void *);
+  template void kpx_dft_direct_r<T, dir>(const T *, T *, int64_t, const void *, void *);
 KERNELS(float, kpx_dir::fwd)
 KERNELS(float, kpx_dir::inv)
 KERNELS(double, kpx_dir::fwd)
