@@ -33,17 +33,17 @@ template <class T, int width> struct halves {
 // Outputs j .. j + count - 1 together, so that their chains of additions overlap. Terms go to `sums` partial sums in
 // turn, which are added at the end. Takes the place of each root from the table's list (see plan.cpp).
 template <class T, int width, int sums, int count, class Finish>
-static ZELK_INLINE void outputs(int64_t n, int64_t j, reg<T, width> x0, const T *roots, const int32_t *places,
+static ZELK_INLINE void outputs(int64_t n, int64_t j, reg<T, width> x0, const T *roots, const uint32_t *places,
                                 const T *pairs, const Finish &finish) {
   using form = halves<T, width>;
   using both = typename form::both;
   both total[count][sums];
-  int64_t place[count];
+  uint32_t place[count];
 #pragma GCC unroll 4
   for (int i = 0; i < count; ++i) {
     total[i][0] = form::join(x0, reg<T, width>{});
     if (sums == 2) total[i][sums - 1] = both{};
-    place[i] = 2 * (j + i);
+    place[i] = uint32_t(2 * (j + i));
   }
   auto add = [&](int64_t k, int sum) {
     const both pair = load<both>(pairs + 2 * width * k);
@@ -71,7 +71,7 @@ static ZELK_INLINE void outputs(int64_t n, int64_t j, reg<T, width> x0, const T 
 template <class T, int width, int sums, class Pair, class Finish> static ZELK_INLINE void
 direct(int64_t n, const void *direct_table, void *work, reg<T, width> x0, const Pair &pair, const Finish &finish) {
   const T *roots = static_cast<const T *>(direct_table);
-  const int32_t *places = reinterpret_cast<const int32_t *>(roots + 2 * n);
+  const uint32_t *places = reinterpret_cast<const uint32_t *>(roots + 2 * n);
   T *pairs = static_cast<T *>(work);
   reg<T, width> y0 = x0;
   for (int64_t k = 1; k <= n / 2; ++k) {
