@@ -73,22 +73,17 @@ template <class T> static kpx_status convolve(const kpx_dft_spec<T> *spec, T *a,
 }
 
 // The inverse transform is the forward one read backwards from the second output on.
-template <kpx_dir dir> static int64_t place(int64_t k, int64_t n) { return dir == kpx_dir::fwd || k == 0 ? k : n - k; }
+template <kpx_dir dir, class E> static void mirror(E *x, int64_t n) {
+  if (dir == kpx_dir::inv) std::reverse(anywhere(x) + 1, anywhere(x) + n);
+}
 
 template <class T, kpx_dir dir>
 kpx_status kpx_dft_bluestein_c(const kpx_dft_spec<T> *spec, const T *src, T *dst, int64_t n, void *work) {
-  using V = reg<T, 2>;
   T *a = static_cast<T *>(work);
   kpx_cmul_c(spec->chirp, src, a, n);
   if (kpx_status status = convolve(spec, a, n)) return status;
   kpx_cmul_c(spec->chirp, a, dst, n);
-  if (dir == kpx_dir::inv) {
-    for (T *low = dst + 2, *high = dst + 2 * (n - 1); low < high; low += 2, high -= 2) {
-      const V last = load<V>(high);
-      store(high, load<V>(low));
-      store(low, last);
-    }
-  }
+  mirror<dir>(reinterpret_cast<complex_of<T> *>(dst), n);
   return KPX_OK;
 }
 
@@ -104,9 +99,11 @@ template <class T, kpx_dir dir> kpx_status kpx_dft_bluestein_split(const kpx_dft
   if (kpx_status status = convolve(spec, a, n)) return status;
   kpx_cmul_c(spec->chirp, a, a, n);
   for (int64_t k = 0; k < n; ++k) {
-    store(dst_re + place<dir>(k, n), a[2 * k]);
-    store(dst_im + place<dir>(k, n), a[2 * k + 1]);
+    store(dst_re + k, a[2 * k]);
+    store(dst_im + k, a[2 * k + 1]);
   }
+  mirror<dir>(dst_re, n);
+  mirror<dir>(dst_im, n);
   return KPX_OK;
 }
 
