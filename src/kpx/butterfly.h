@@ -41,6 +41,46 @@ template <kpx_dir dir, class V> ZELK_INLINE cnum<V> twiddle(cnum<V> w, cnum<V> a
     return {fma(w.re, a.re, w.im * a.im), fma(w.re, a.im, -(w.im * a.re))};
 }
 
+// Interleaved complex numbers, as they lie in memory: (re, im) pairs in one register.
+template <class V> struct inum {
+  using real = lane_type<V>;
+  V v;
+};
+
+namespace detail {
+template <class V> struct bits_of { typedef std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t> word; };
+} // namespace detail
+
+// The sign of every real part, or of every imaginary part, flipped.
+template <class V> ZELK_INLINE V negate_real_parts(V v) {
+  typedef typename detail::bits_of<V>::word words __attribute__((vector_size(sizeof(V))));
+  return V(words(v) ^ words(broadcast_pair<V>(-0.0, 0.0)));
+}
+template <class V> ZELK_INLINE V negate_imaginary_parts(V v) {
+  typedef typename detail::bits_of<V>::word words __attribute__((vector_size(sizeof(V))));
+  return V(words(v) ^ words(broadcast_pair<V>(0.0, -0.0)));
+}
+
+template <class V> ZELK_INLINE inum<V> operator+(inum<V> a, inum<V> b) { return {a.v + b.v}; }
+template <class V> ZELK_INLINE inum<V> operator-(inum<V> a, inum<V> b) { return {a.v - b.v}; }
+template <class V> ZELK_INLINE inum<V> operator*(lane_type<V> s, inum<V> a) { return {broadcast<V>(s) * a.v}; }
+template <class V> ZELK_INLINE inum<V> fma(lane_type<V> s, inum<V> a, inum<V> b) {
+  return {fma(broadcast<V>(s), a.v, b.v)};
+}
+template <kpx_dir dir, class V> ZELK_INLINE inum<V> turn(inum<V> a) {
+  if constexpr (dir == kpx_dir::fwd)
+    return {negate_imaginary_parts(swap_pairs(a.v))};
+  else
+    return {negate_real_parts(swap_pairs(a.v))};
+}
+template <kpx_dir dir, class V> ZELK_INLINE inum<V> twiddle(inum<V> w, inum<V> a) {
+  V across = imaginary_parts(w.v) * swap_pairs(a.v);
+  if constexpr (dir == kpx_dir::fwd)
+    return {fma(real_parts(w.v), a.v, negate_real_parts(across))};
+  else
+    return {fma(real_parts(w.v), a.v, negate_imaginary_parts(across))};
+}
+
 // ---- butterflies: in place, inputs and outputs in natural order ----
 
 template <kpx_dir dir, class C> ZELK_INLINE void butterfly2(C &x0, C &x1) {
