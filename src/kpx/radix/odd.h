@@ -111,7 +111,8 @@ ZELK_INLINE void transform_odd(C *x, const Roots &roots, [[maybe_unused]] typena
   constexpr chain_order order = chain_order_for<Roots, C>;
   const int n = roots.length;
   C sum[Roots::most_pairs], turned[Roots::most_pairs];
-  C total{};
+  const C x0 = scaled ? factor * x[0] : x[0];
+  C total = x0;
   for_pairs(
       roots, [&](int k) __attribute__((always_inline)) {
         sum[k] = x[k + 1] + x[n - 1 - k];
@@ -120,10 +121,9 @@ ZELK_INLINE void transform_odd(C *x, const Roots &roots, [[maybe_unused]] typena
           sum[k] = factor * sum[k];
           if constexpr (!three) turned[k] = factor * turned[k];
         }
-        total = k == 0 ? sum[0] : total + sum[k];
+        total = k == 0 && !tabled ? sum[0] : total + sum[k];
       });
-  const C x0 = scaled ? factor * x[0] : x[0];
-  x[0] = x0 + total;
+  x[0] = tabled ? total : x0 + total;
   for_pairs(
       roots, [&](int pair) __attribute__((always_inline)) {
         const int q = pair + 1;

@@ -131,13 +131,17 @@ template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, c
 
 // ---- twiddled passes ----
 
-// The product with a twiddle. In the fixed radices one of the two products in each part is rounded, the other fused;
-// which one is part of the contract in single precision, as the order of chains is. `joined`: see twiddled_pass.
+// The product with a twiddle. One of the two products in each part is rounded, the other fused; which one is part of
+// the contract in single precision, as the order of chains is. Radices without code of their own round both, and so do
+// forward pairs in single precision. `joined`: see twiddled_pass.
 template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
   constexpr int n = Radix::longest;
   constexpr bool round_real =
       (shape_of<cnum<V>> == narrow_parts && n != 5) || (n == 7 && joined && dir == kpx_dir::fwd);
-  if constexpr (!round_real)
+  if constexpr (std::is_same_v<Radix, any_radix<lane_type<V>>>)
+    return dir == kpx_dir::fwd ? cnum<V>{a.re * w.re - a.im * w.im, a.im * w.re + a.re * w.im}
+                               : cnum<V>{a.re * w.re + a.im * w.im, a.im * w.re - a.re * w.im};
+  else if constexpr (!round_real)
     return twiddle<dir>(w, a);
   else if constexpr (dir == kpx_dir::fwd)
     return {fma(w.re, a.re, -(w.im * a.im)), fma(w.im, a.re, w.re * a.im)};
@@ -145,14 +149,14 @@ template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pa
     return {fma(w.im, a.im, w.re * a.re), fma(w.re, a.im, -(w.im * a.re))};
 }
 template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cpairs<V> pass_twiddle(cpairs<V> w, cpairs<V> a) {
-  if constexpr (sizeof(lane_type<V>) == 8)
-    return twiddle<dir>(w, a);
-  else if constexpr (dir == kpx_dir::fwd) // both products rounded
-    return {a.v * real_parts(w.v) + detail::flip<false>(swap_pairs(a.v) * imaginary_parts(w.v))};
-  else if constexpr (sizeof(V) == 32)
-    return twiddle<dir>(w, a);
-  else
+  constexpr bool single = sizeof(lane_type<V>) == 4;
+  constexpr bool plain = std::is_same_v<Radix, any_radix<lane_type<V>>> || (single && dir == kpx_dir::fwd);
+  if constexpr (plain)
+    return {a.v * real_parts(w.v) + detail::flip<dir == kpx_dir::inv>(swap_pairs(a.v) * imaginary_parts(w.v))};
+  else if constexpr (single && sizeof(V) < 32)
     return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
+  else
+    return twiddle<dir>(w, a);
 }
 
 // Blocks of m columns, all with the same twiddles.
