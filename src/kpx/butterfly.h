@@ -73,12 +73,28 @@ template <kpx_dir dir, class V> ZELK_INLINE inum<V> turn(inum<V> a) {
   else
     return {negate_real_parts(swap_pairs(a.v))};
 }
+// a * b with c subtracted in the real parts and added in the imaginary ones (forward), or the other way round.
+template <kpx_dir dir, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
+  constexpr bool forward = dir == kpx_dir::fwd;
+  if constexpr (sizeof(V) == 8) {
+    return fma(a, b, forward ? negate_real_parts(c) : negate_imaginary_parts(c));
+  } else if constexpr (sizeof(V) == 32 && lanes<V> == 4) {
+    return forward ? V(_mm256_fmaddsub_pd(__m256d(a), __m256d(b), __m256d(c)))
+                   : V(_mm256_fmsubadd_pd(__m256d(a), __m256d(b), __m256d(c)));
+  } else if constexpr (sizeof(V) == 32) {
+    return forward ? V(_mm256_fmaddsub_ps(__m256(a), __m256(b), __m256(c)))
+                   : V(_mm256_fmsubadd_ps(__m256(a), __m256(b), __m256(c)));
+  } else if constexpr (lanes<V> == 2) {
+    return forward ? V(_mm_fmaddsub_pd(__m128d(a), __m128d(b), __m128d(c)))
+                   : V(_mm_fmsubadd_pd(__m128d(a), __m128d(b), __m128d(c)));
+  } else {
+    return forward ? V(_mm_fmaddsub_ps(__m128(a), __m128(b), __m128(c)))
+                   : V(_mm_fmsubadd_ps(__m128(a), __m128(b), __m128(c)));
+  }
+}
+
 template <kpx_dir dir, class V> ZELK_INLINE inum<V> twiddle(inum<V> w, inum<V> a) {
-  V across = imaginary_parts(w.v) * swap_pairs(a.v);
-  if constexpr (dir == kpx_dir::fwd)
-    return {fma(real_parts(w.v), a.v, negate_real_parts(across))};
-  else
-    return {fma(real_parts(w.v), a.v, negate_imaginary_parts(across))};
+  return {fma_alternating<dir>(real_parts(w.v), a.v, imaginary_parts(w.v) * swap_pairs(a.v))};
 }
 
 // ---- butterflies: in place, inputs and outputs in natural order ----

@@ -4,7 +4,7 @@
 // Last bits are part of the contract. A weighted sum is a chain: its first product is rounded, each further one fused.
 #pragma once
 
-#include "kpx/radix/pairs.h"
+#include "kpx/butterfly.h"
 
 namespace zelk {
 
@@ -81,9 +81,9 @@ struct chain_order {
 
 enum number_shape { wide_pairs, narrow_pairs, wide_parts, narrow_parts };
 template <class C> inline constexpr number_shape shape_of = narrow_parts;
-template <class V> inline constexpr number_shape shape_of<cpairs<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
-                                                                           ? wide_pairs
-                                                                           : narrow_pairs;
+template <class V> inline constexpr number_shape shape_of<inum<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
+                                                                         ? wide_pairs
+                                                                         : narrow_pairs;
 template <class V> inline constexpr number_shape shape_of<cnum<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
                                                                          ? wide_parts
                                                                          : narrow_parts;

@@ -33,7 +33,7 @@ template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t a
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
   store(out.to + 2 * e, join(x.re, x.im));
 }
-template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cpairs<V> x) {
+template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, inum<V> x) {
   store(out.to + 2 * e, x.v);
 }
 template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, cnum<V> x) {
@@ -48,7 +48,7 @@ template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e,
   store(out.re + e, x.re);
   store(out.im + e, x.im);
 }
-template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e, int64_t, cpairs<V> x) {
+template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e, int64_t, inum<V> x) {
   store(out.re + e, even_lanes(x.v));
   store(out.im + e, odd_lanes(x.v));
 }
@@ -92,7 +92,7 @@ template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t a
     return {join(load<H>(p), load<H>(p + apart)), join(load<H>(p + group<T>), load<H>(p + group<T> + apart))};
   else if constexpr (std::is_same_v<C, cnum<H>>)
     return {load<H>(p), load<H>(p + group<T>)};
-  else if constexpr (std::is_same_v<C, cpairs<reg<T>>>)
+  else if constexpr (std::is_same_v<C, inum<reg<T>>>)
     return {join(load<H>(p), load<H>(p + apart))};
   else
     return {load<decltype(C::v)>(p)};
@@ -148,11 +148,12 @@ template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pa
   else
     return {fma(w.im, a.im, w.re * a.re), fma(w.re, a.im, -(w.im * a.re))};
 }
-template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cpairs<V> pass_twiddle(cpairs<V> w, cpairs<V> a) {
+template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE inum<V> pass_twiddle(inum<V> w, inum<V> a) {
   constexpr bool single = sizeof(lane_type<V>) == 4;
   constexpr bool plain = std::is_same_v<Radix, any_radix<lane_type<V>>> || (single && dir == kpx_dir::fwd);
+  const V across = swap_pairs(a.v) * imaginary_parts(w.v);
   if constexpr (plain)
-    return {a.v * real_parts(w.v) + detail::flip<dir == kpx_dir::inv>(swap_pairs(a.v) * imaginary_parts(w.v))};
+    return {a.v * real_parts(w.v) + (dir == kpx_dir::fwd ? negate_real_parts(across) : negate_imaginary_parts(across))};
   else if constexpr (single && sizeof(V) < 32)
     return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
   else
@@ -174,7 +175,7 @@ template <kpx_dir dir, class C, bool joined = false, class Radix, class T, class
 ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
                                    int64_t apart = 0, int64_t twiddles_apart = 0) {
   constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
-  constexpr bool one_column = std::is_same_v<C, cpairs<reg<T, 2>>>;
+  constexpr bool one_column = std::is_same_v<C, inum<reg<T, 2>>>;
   constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
@@ -202,7 +203,7 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 template <kpx_dir dir, class Radix, class T, class Out>
 void twiddled_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
   using full = cnum<reg<T>>;
-  using full_pairs = cpairs<reg<T>>;
+  using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
   constexpr bool in_work = std::is_same_v<Out, work_output<T>>;
   // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
@@ -220,13 +221,13 @@ void twiddled_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t bl
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
       if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
     } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
-      if (m % 2) butterfly_columns<dir, cpairs<reg<T, 2>>>(radix, pass, at, j++);
+      if (m % 2) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j++);
       for (; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
       if constexpr (sizeof(T) == 4) {
         if constexpr (std::is_same_v<Radix, any_radix<T>>) {
-          for (; j < m; ++j) butterfly_columns<dir, cpairs<reg<T, 2>>>(radix, pass, at, j);
+          for (; j < m; ++j) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j);
         } else if (j < m) {
-          butterfly_columns<dir, cpairs<half_reg<T>>>(radix, pass, at, j);
+          butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
         }
       }
     }
@@ -238,7 +239,7 @@ void twiddled_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t bl
 // x[q] holds output q of several transforms; the first `count` of them are written one behind the other, in the
 // working format of n.
 template <int n, class T>
-ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const cpairs<reg<T>> (&x)[n], int count) {
+ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const inum<reg<T>> (&x)[n], int count) {
   constexpr int together = 32 / (2 * sizeof(T)), records = 2 * n / group<T>;
   half_reg<T> record[together][records];
   if constexpr (sizeof(T) == 8) {
@@ -287,7 +288,7 @@ ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const cpairs<reg<T>> (&x)
   }
 }
 
-template <class T> void put_transforms(const any_radix<T> &radix, T *to, const cpairs<reg<T>> *x, int count) {
+template <class T> void put_transforms(const any_radix<T> &radix, T *to, const inum<reg<T>> *x, int count) {
   for (int i = 0; i < count; ++i) {
     for (int q = 0; q < radix.length; ++q, to += 2)
       std::memcpy(to, reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
@@ -308,7 +309,7 @@ template <kpx_dir dir, class Radix, class T, class Source> void first_pass(const
       const Source from = src + (order[b] + int64_t(k) * stride);
       const int left = std::min(count - k, together);
       if (lone && left == 1) {
-        cpairs<reg<T, 2>> x[Radix::longest];
+        inum<reg<T, 2>> x[Radix::longest];
         for_rows(
             radix, [&](int t) __attribute__((always_inline)) { x[t] = {one_at(from + t * distance)}; });
         transform_rows<dir>(x, radix);
@@ -318,7 +319,7 @@ template <kpx_dir dir, class Radix, class T, class Source> void first_pass(const
         int64_t at[together]; // lanes left over repeat the last transform
 #pragma GCC unroll 4
         for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
-        cpairs<reg<T>> x[Radix::longest];
+        inum<reg<T>> x[Radix::longest];
         for_rows(
             radix, [&](int t) __attribute__((always_inline)) { x[t] = {gather(from + t * distance, at)}; });
         transform_rows<dir>(x, radix);

@@ -59,12 +59,12 @@ template <kpx_dir dir, class Radix, class T> static void signal_pass(const Radix
 // ---- the passes between spectra ----
 
 // Harmonics k, k - 1 ... from the conjugates of k, k + 1 ...
-template <class V> static ZELK_INLINE cpairs<V> mirrored(cpairs<V> x) {
+template <class V> static ZELK_INLINE inum<V> mirrored(inum<V> x) {
   if constexpr (lanes<V> == 8)
     x.v = __builtin_shufflevector(x.v, x.v, 6, 7, 4, 5, 2, 3, 0, 1);
   else if constexpr (lanes<V> == 4)
     x.v = __builtin_shufflevector(x.v, x.v, 2, 3, 0, 1);
-  return {detail::flip<true>(x.v)};
+  return {negate_imaginary_parts(x.v)};
 }
 
 // Column k of the short spectra, and as many behind it as C holds, against harmonics k, l * m + k and l * m - k of the
@@ -109,7 +109,7 @@ spectrum_columns(const Radix &radix, const T *src, T *dst, int64_t m, int64_t k,
         radix, [&](int r) __attribute__((always_inline)) {
           if (r > 0) { // both products with the real part are rounded, as the contract has it
             const C t = twiddle_at(r);
-            x[r].v = detail::fma_alternating<false>(imaginary_parts(x[r].v), swap_pairs(t.v), real_parts(x[r].v) * t.v);
+            x[r].v = fma_alternating<kpx_dir::inv>(imaginary_parts(x[r].v), swap_pairs(t.v), real_parts(x[r].v) * t.v);
           }
           store(dst + r * m + 2 * k - 1, x[r].v);
         });
@@ -138,9 +138,9 @@ static void spectrum_pass(const Radix &radix, const T *src, T *dst, int64_t m, i
     }
     if (columns >= w) { // the last register may do some columns again
       for (int64_t k = 1; k <= columns; k += w)
-        spectrum_columns<dir, cpairs<reg<T>>>(radix, src, dst, m, std::min(k, columns - w + 1), twiddles);
+        spectrum_columns<dir, inum<reg<T>>>(radix, src, dst, m, std::min(k, columns - w + 1), twiddles);
     } else {
-      for (int64_t k = 1; k <= columns; ++k) spectrum_columns<dir, cpairs<reg<T, 2>>>(radix, src, dst, m, k, twiddles);
+      for (int64_t k = 1; k <= columns; ++k) spectrum_columns<dir, inum<reg<T, 2>>>(radix, src, dst, m, k, twiddles);
     }
   }
 }

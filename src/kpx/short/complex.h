@@ -10,11 +10,11 @@ namespace zelk {
 // ---- how the elements from e on are read and written, as many as C holds ----
 
 template <class T> struct interleaved_array {
-  using one = cpairs<reg<T, 2>>;
-  using some = cpairs<reg<T>>; // for the lengths that need many registers
+  using one = inum<reg<T, 2>>;
+  using some = inum<reg<T>>; // for the lengths that need many registers
   T *p;
-  template <class V> ZELK_INLINE void get(int e, cpairs<V> &x) const { x.v = load<V>(p + 2 * e); }
-  template <class V> ZELK_INLINE void put(int e, cpairs<V> x) const { store(p + 2 * e, x.v); }
+  template <class V> ZELK_INLINE void get(int e, inum<V> &x) const { x.v = load<V>(p + 2 * e); }
+  template <class V> ZELK_INLINE void put(int e, inum<V> x) const { store(p + 2 * e, x.v); }
 };
 template <class T> struct split_array {
   using one = cnum<T>;
@@ -42,7 +42,7 @@ template <class T, bool split> constexpr scale_at place_of_scale(int n) {
 // ---- 16, 32 and 64 points: registers hold neighbouring elements ----
 
 // x[i] gets element i of every register.
-ZELK_INLINE void transpose(cpairs<reg<double>> (&x)[2]) {
+ZELK_INLINE void transpose(inum<reg<double>> (&x)[2]) {
   const reg<double> a = x[0].v, b = x[1].v;
   x[0].v = join(low_half(a), low_half(b));
   x[1].v = join(high_half(a), high_half(b));
@@ -55,7 +55,7 @@ template <class V> ZELK_INLINE void transpose(V (&x)[4]) {
   x[2] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
   x[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
 }
-ZELK_INLINE void transpose(cpairs<reg<float>> (&x)[4]) {
+ZELK_INLINE void transpose(inum<reg<float>> (&x)[4]) {
   reg<double> v[4]; // a complex float is as long as a double
 #pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) v[i] = reg<double>(x[i].v);
@@ -88,7 +88,7 @@ template <class T, int n, int p, int repeat> struct column_roots {
 };
 template <class T, int n, int p, int repeat> inline constexpr column_roots<T, n, p, repeat> roots_of_columns;
 
-template <int n, int p, kpx_dir dir, class V> ZELK_INLINE cpairs<V> rotate_columns(int k, int first, cpairs<V> x) {
+template <int n, int p, kpx_dir dir, class V> ZELK_INLINE inum<V> rotate_columns(int k, int first, inum<V> x) {
   constexpr auto &roots = roots_of_columns<lane_type<V>, n, p, 2>;
   return {fma(load<V>(&roots.cosine[k][2 * first]), x.v, load<V>(&roots.sine[k][2 * first]) * turn<dir>(x).v)};
 }
