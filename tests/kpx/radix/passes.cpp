@@ -1,0 +1,170 @@
+// The passes of mixed-radix plans in single precision, to the last bit: in which order the terms of a sum meet, and
+// which products are rounded, depends on how many columns go together.
+#include "kpx/radix/passes.h"
+
+#include "tests/kpx/reference.h"
+
+namespace zelk::test {
+
+using complex = std::complex<float>;
+
+// How a column is computed: in full or half registers, as (re, im) pairs or as parts.
+enum shape { full_pairs, half_pairs, full_parts, half_parts };
+
+// The pair that the chain of each output begins with, 1 or 2; the other one follows, then 3, 4 ...
+struct orders {
+  int radix;
+  const char *cosines[4], *sines[4];
+};
+static const orders all_orders[] = {
+    {3, {"1", "1", "1", "1"}, {"1", "1", "1", "1"}},
+    {5, {"21", "11", "21", "21"}, {"12", "12", "22", "22"}},
+    {7, {"211", "111", "221", "222"}, {"122", "122", "222", "222"}},
+    {13, {"122111", "111111", "222211", "222222"}, {"111222", "111222", "222222", "222222"}},
+};
+
+// The odd transform of y: one rounded product, then fused ones.
+static std::vector<complex> odd_transform(const std::vector<complex> &y, const orders &order, shape s, bool inverse) {
+  const int n = y.size(), h = n / 2;
+  std::vector<complex> a(h + 1), b(h + 1), out(n);
+  complex total;
+  for (int k = 1; k <= h; ++k) {
+    a[k] = y[k] + y[n - k];
+    b[k] = y[k] - y[n - k];
+    total = k == 1 ? a[1] : total + a[k];
+  }
+  out[0] = y[0] + total;
+  auto chain = [&](const std::vector<complex> &x, char first, auto weight, complex begin, bool fuse_first) {
+    complex sum = begin;
+    for (int i = 1; i <= h; ++i) {
+      const int k = first == '2' && i < 3 ? 3 - i : i;
+      const float w = weight(k);
+      if (i == 1 && !fuse_first)
+        sum = {w * x[k].real(), w * x[k].imag()};
+      else
+        sum = {std::fma(w, x[k].real(), sum.real()), std::fma(w, x[k].imag(), sum.imag())};
+    }
+    return sum;
+  };
+  for (int q = 1; q <= h; ++q) {
+    const long double turn = 2 * 3.14159265358979323846264338327950288L / n * q;
+    complex even = chain(a, order.cosines[s][q - 1], [&](int k) { return float(std::cos(turn * k)); }, y[0], n == 3);
+    if (n > 3) even = y[0] + even;
+    const complex sine = chain(b, order.sines[s][q - 1], [&](int k) { return float(std::sin(turn * k)); }, 0, false);
+    const complex odd(sine.imag(), -sine.real());
+    out[inverse ? n - q : q] = even + odd;
+    out[inverse ? q : n - q] = even - odd;
+  }
+  return out;
+}
+
+static complex twiddled(complex x, complex w, int radix, shape s, bool inverse, bool blocks_joined) {
+  const float re = x.real(), im = x.imag(), c = w.real(), d = w.imag();
+  if (s <= half_pairs && !inverse) return {re * c - im * d, im * c + re * d};
+  if (s == half_pairs) return {std::fma(im, d, re * c), std::fma(-re, d, im * c)};
+  const bool as_half = (s == half_parts && radix != 5) || (radix == 7 && blocks_joined && !inverse);
+  if (!inverse) return {std::fma(re, c, -(im * d)), as_half ? std::fma(re, d, im * c) : std::fma(im, c, re * d)};
+  return {as_half ? std::fma(im, d, re * c) : std::fma(re, c, im * d), std::fma(im, c, -(re * d))};
+}
+
+// Which columns go together in a row of m.
+static shape shape_of_column(int m, int j, bool blocks_joined) {
+  if (m % 4 == 0) return j < m / 8 * 8 || blocks_joined ? full_parts : half_parts;
+  if (m % 2 && j == 0) return half_pairs;
+  return (j - m % 2) / 4 < (m - m % 2) / 4 ? full_pairs : half_pairs;
+}
+
+// The numbers of row r, column j in working order: groups of four real and four imaginary parts, or pairs.
+static void place(std::vector<float> &x, int m, size_t element, complex value) {
+  const size_t at = m % 4 == 0 ? element / 4 * 8 + element % 4 : 2 * element, next = m % 4 == 0 ? 4 : 1;
+  x[at] = value.real();
+  x[at + next] = value.imag();
+}
+
+template <int radix, kpx_dir dir> static void check_twiddled_pass(const orders &order) {
+  constexpr bool inverse = dir == kpx_dir::inv;
+  for (int m : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 20}) {
+    for (int blocks : {0, 1, 3}) { // 0: one block, in natural order
+      if (blocks == 0 && m % 4) continue;
+      SCOPED_TRACE(testing::Message() << "radix " << radix << ", " << m << " columns, " << blocks << " blocks");
+      const bool joined = m == 4 && blocks > 0 && (radix == 5 || radix == 7);
+      const size_t size = radix * m, all = size * std::max(blocks, 1);
+      const std::vector<float> numbers = rough_numbers<float>(2 * all, m), roots = rough_numbers<float>(2 * size, 7);
+      std::vector<float> work(2 * all), table = nans<float>(2 * (radix - 1) * m), expected(2 * all);
+      auto element = [&](size_t e) { return complex(numbers[2 * e], numbers[2 * e + 1]); };
+      auto root = [&](int r, int j) { return complex(roots[2 * (r * m + j)], roots[2 * (r * m + j) + 1]); };
+      for (size_t e = 0; e < all; ++e) place(work, m, e, element(e));
+      for (int j = m % 2; j < m; ++j) { // columns in groups of four or, behind column 0 of an odd m, of two
+        const int together = m % 4 == 0 ? 4 : 2, first = j - (j - m % 2) % together;
+        for (int r = 1; r < radix; ++r) {
+          const size_t record = (radix - 1) * first + (r - 1) * together, lane = j - first;
+          const size_t at = 2 * record + (m % 4 == 0 ? lane : 2 * lane);
+          table[at] = root(r, j).real();
+          table[at + (m % 4 == 0 ? 4 : 1)] = root(r, j).imag();
+        }
+      }
+      for (size_t block = 0; block < all; block += size) {
+        for (int j = 0; j < m; ++j) {
+          const shape s = shape_of_column(m, j, joined);
+          std::vector<complex> y;
+          for (int r = 0; r < radix; ++r) {
+            y.push_back(element(block + r * m + j));
+            if (r > 0 && (m % 2 == 0 || j > 0)) y[r] = twiddled(y[r], root(r, j), radix, s, inverse, joined);
+          }
+          y = odd_transform(y, order, s, inverse);
+          for (int r = 0; r < radix; ++r) place(expected, blocks ? m : 1, block + r * m + j, y[r]);
+        }
+      }
+      const guarded<float> twiddles(table);
+      guarded<float> data(work);
+      if (blocks)
+        twiddled_pass<dir>(fixed_radix<radix>(), pass_data<float, work_output<float>>{data, {data}, m, twiddles}, blocks);
+      else
+        twiddled_pass<dir>(fixed_radix<radix>(), pass_data<float, natural_output<float>>{data, {data}, m, twiddles}, 1);
+      ASSERT_EQ(data.values(), expected);
+    }
+  }
+}
+
+template <int radix, kpx_dir dir> static void check_first_pass(const orders &order) {
+  const int32_t starts[] = {1, 0};
+  for (int count : {1, 3, 5, 7}) {
+    SCOPED_TRACE(testing::Message() << "radix " << radix << ", " << count << " transforms");
+    const int stride = 2, blocks = 2;
+    const guarded<float> re(rough_numbers<float>(stride * count * radix, 1)),
+        im(rough_numbers<float>(stride * count * radix, 2));
+    guarded<float> out(2 * blocks * count * radix);
+    first_pass<dir>(fixed_radix<radix>(), split_source<float>{re, im}, stride, out.data(), count, blocks, starts);
+    std::vector<float> expected;
+    for (int start : starts) {
+      for (int k = 0; k < count; ++k) {
+        std::vector<complex> y;
+        for (int t = 0; t < radix; ++t) {
+          const int at = start + k * stride + t * stride * count;
+          y.emplace_back(re[at], im[at]);
+        }
+        const bool alone = k == count - 1 && count % 4 == 1;
+        for (complex z : odd_transform(y, order, alone ? half_pairs : full_pairs, dir == kpx_dir::inv))
+          expected.insert(expected.end(), {z.real(), z.imag()});
+      }
+    }
+    ASSERT_EQ(out.values(), expected);
+  }
+}
+
+template <int radix> static void check_radix(const orders &order) {
+  ASSERT_EQ(order.radix, radix);
+  check_twiddled_pass<radix, kpx_dir::fwd>(order);
+  check_twiddled_pass<radix, kpx_dir::inv>(order);
+  check_first_pass<radix, kpx_dir::fwd>(order);
+  check_first_pass<radix, kpx_dir::inv>(order);
+}
+
+TEST(passes, round_as_their_contract_says) {
+  check_radix<3>(all_orders[0]);
+  check_radix<5>(all_orders[1]);
+  check_radix<7>(all_orders[2]);
+  check_radix<13>(all_orders[3]);
+}
+
+} // namespace zelk::test
