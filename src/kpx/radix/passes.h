@@ -126,14 +126,21 @@ template <kpx_dir dir, int n, class C> ZELK_INLINE void transform_rows(C (&x)[n]
   transform<n, dir>(x);
 }
 template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, const any_radix<T> &radix) {
-  transform_odd<dir>(x, radix.roots);
+  if constexpr (std::is_same_v<C, cnum<half_reg<T>>>) { // both parts fill one register
+    inum<reg<T>> pairs[any_radix<T>::longest];
+    for_rows(radix, [&](int r) { pairs[r] = {alternate(x[r].re, x[r].im)}; });
+    transform_odd<dir>(pairs, radix.roots);
+    for_rows(radix, [&](int r) { x[r] = {even_lanes(pairs[r].v), odd_lanes(pairs[r].v)}; });
+  } else {
+    transform_odd<dir>(x, radix.roots);
+  }
 }
 
 // ---- twiddled passes ----
 
 // The product with a twiddle. One of the two products in each part is rounded, the other fused; which one is part of
 // the contract in single precision, as the order of chains is. Radices without code of their own round both, and so do
-// forward pairs in single precision. `joined`: see twiddled_pass.
+// forward pairs in single precision. `joined`: see kpx_dft_pass.
 template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
   constexpr int n = Radix::longest;
   constexpr bool round_real =
@@ -201,7 +208,7 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 }
 
 template <kpx_dir dir, class Radix, class T, class Out>
-void twiddled_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
+void kpx_dft_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
@@ -297,9 +304,9 @@ template <class T> void put_transforms(const any_radix<T> &radix, T *to, const i
 
 // Transforms of `radix` points: for each block and k < count, from elements order[block] + k * stride + t * stride *
 // count. They are written one behind the other.
-template <kpx_dir dir, class Radix, class T, class Source> void first_pass(const Radix &radix, Source src,
-                                                                           int32_t stride, T *dst, int32_t count,
-                                                                           int32_t blocks, const int32_t *order) {
+template <kpx_dir dir, class Radix, class T, class Source>
+void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
+                        const int32_t *order) {
   constexpr int together = 32 / (2 * sizeof(T));
   // A single transform left over has the last bits of half registers.
   constexpr bool lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;

@@ -12,9 +12,9 @@ template <class T> static const table_roots<T> &roots_of(const any_radix<T> &rad
 // Transforms of `radix` points between a signal and spectra, which lie one behind the other: for each block and
 // k < count, the signal's elements order[block] + k * stride + t * stride * count. Registers take one from each of
 // several transforms.
-template <kpx_dir dir, class Radix, class T> static void signal_pass(const Radix &radix, const T *src, T *dst,
-                                                                     int32_t stride, int32_t count, int32_t blocks,
-                                                                     const int32_t *order) {
+template <kpx_dir dir, class Radix, class T> static void kpx_dft_signal_pass_r(const Radix &radix, const T *src, T *dst,
+                                                                               int32_t stride, int32_t count,
+                                                                               int32_t blocks, const int32_t *order) {
   using V = reg<T>;
   constexpr int w = lanes<V>;
   const int n = radix.length;
@@ -117,7 +117,7 @@ spectrum_columns(const Radix &radix, const T *src, T *dst, int64_t m, int64_t k,
 }
 
 template <kpx_dir dir, class Radix, class T>
-static void spectrum_pass(const Radix &radix, const T *src, T *dst, int64_t m, int32_t blocks, const T *twiddles) {
+static void kpx_dft_pass_r(const Radix &radix, const T *src, T *dst, int64_t m, int32_t blocks, const T *twiddles) {
   constexpr int w = group<T>; // columns in a register
   const int n = radix.length;
   const int64_t columns = (m - 1) / 2;
@@ -167,7 +167,7 @@ template <kpx_dir dir, class T>
 static void run_signal_pass(const kpx_dft_spec<T> &spec, const T *src, T *dst, int32_t blocks) {
   const kpx_dft_factor &last = spec.factors[spec.factor_top];
   with_radix<T>(last.rest, spec.factors[spec.factor_top + 1].direct_table, [&](const auto &radix) {
-    signal_pass<dir>(radix, src, dst, last.stride, last.radix, blocks, spec.input_order);
+    kpx_dft_signal_pass_r<dir>(radix, src, dst, last.stride, last.radix, blocks, spec.input_order);
   });
 }
 
@@ -175,13 +175,14 @@ template <kpx_dir dir, class T>
 static void run_spectrum_pass(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, int32_t blocks) {
   const kpx_dft_factor &f = spec.factors[stage];
   with_radix<T>(f.radix, f.direct_table, [&](const auto &radix) {
-    spectrum_pass<dir>(radix, src, dst, f.rest, blocks, static_cast<const T *>(f.twiddles));
+    kpx_dft_pass_r<dir>(radix, src, dst, f.rest, blocks, static_cast<const T *>(f.twiddles));
   });
 }
 
 // The transform of the points that `stage` and those behind it cover. A long one is split into its parts, which are
 // finished one after the other; what fits the cache is swept pass by pass. `work` has room for the points twice.
-template <class T> static void forward(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
+template <class T>
+static void kpx_dft_mixed_fwd_rec_r(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
   const kpx_dft_factor &f = spec.factors[stage];
   const int32_t top = spec.factor_top;
   const int64_t size = int64_t(f.radix) * f.rest;
@@ -189,7 +190,7 @@ template <class T> static void forward(const kpx_dft_spec<T> &spec, int32_t stag
     run_signal_pass<kpx_dir::fwd>(spec, src, work, 1);
   } else if (size > kpx_limits<T>::sweep) {
     for (int32_t r = 0; r < f.radix; ++r)
-      forward(spec, stage + 1, src + int64_t(r) * f.stride, work + int64_t(r) * f.rest, work + size);
+      kpx_dft_mixed_fwd_rec_r(spec, stage + 1, src + int64_t(r) * f.stride, work + int64_t(r) * f.rest, work + size);
   } else {
     T *from = work, *to = work + size;
     run_signal_pass<kpx_dir::fwd>(spec, src, from, spec.factors[top].batch);
@@ -201,7 +202,8 @@ template <class T> static void forward(const kpx_dft_spec<T> &spec, int32_t stag
 }
 
 // The same steps backwards.
-template <class T> static void inverse(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
+template <class T>
+static void kpx_dft_mixed_inv_rec_r(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
   const kpx_dft_factor &f = spec.factors[stage];
   const int32_t top = spec.factor_top;
   const int64_t size = int64_t(f.radix) * f.rest;
@@ -210,7 +212,7 @@ template <class T> static void inverse(const kpx_dft_spec<T> &spec, int32_t stag
     run_signal_pass<kpx_dir::inv>(spec, work, dst, 1);
   } else if (size > kpx_limits<T>::sweep) {
     for (int32_t r = 0; r < f.radix; ++r)
-      inverse(spec, stage + 1, work + int64_t(r) * f.rest, dst + int64_t(r) * f.stride, work + size);
+      kpx_dft_mixed_inv_rec_r(spec, stage + 1, work + int64_t(r) * f.rest, dst + int64_t(r) * f.stride, work + size);
   } else {
     T *from = work, *to = work + size;
     for (int32_t k = stage + 1; k <= top; ++k, std::swap(from, to))
@@ -221,9 +223,9 @@ template <class T> static void inverse(const kpx_dft_spec<T> &spec, int32_t stag
 
 template <class T, kpx_dir dir> void kpx_dft_mixed_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work) {
   if constexpr (dir == kpx_dir::fwd)
-    forward(*spec, 0, src, dst, static_cast<T *>(work));
+    kpx_dft_mixed_fwd_rec_r(*spec, 0, src, dst, static_cast<T *>(work));
   else
-    inverse(*spec, 0, src, dst, static_cast<T *>(work));
+    kpx_dft_mixed_inv_rec_r(*spec, 0, src, dst, static_cast<T *>(work));
 }
 
 template void kpx_dft_mixed_r<double, kpx_dir::fwd>(const kpx_dft_spec<double> *, const double *, double *, void *);

@@ -168,11 +168,11 @@ ZELK_INLINE void transform_array(Source src, Destination dst, T factor) {
   for (int i = 0; i < n / w; ++i) dst.put(i * w, x[i]);
 }
 
-template <class T, int n, kpx_dir dir, bool scaled> void small_c(const T *src, T *dst, T factor) {
+template <class T, int n, kpx_dir dir, bool scaled> void kpx_dft_small_c(const T *src, T *dst, T factor) {
   transform_array<n, dir, scaled>(interleaved_array<const T>{src}, interleaved_array<T>{dst}, factor);
 }
 template <class T, int n, kpx_dir dir, bool scaled>
-void small_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im, T factor) {
+void kpx_dft_small_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im, T factor) {
   transform_array<n, dir, scaled>(split_array<const T>{src_re, src_im}, split_array<T>{dst_re, dst_im}, factor);
 }
 

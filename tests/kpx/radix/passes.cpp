@@ -48,9 +48,11 @@ static std::vector<complex> odd_transform(const std::vector<complex> &y, const o
   };
   for (int q = 1; q <= h; ++q) {
     const long double turn = 2 * 3.14159265358979323846264338327950288L / n * q;
-    complex even = chain(a, order.cosines[s][q - 1], [&](int k) { return float(std::cos(turn * k)); }, y[0], n == 3);
+    complex even = chain(
+        a, order.cosines[s][q - 1], [&](int k) { return float(std::cos(turn * k)); }, y[0], n == 3);
     if (n > 3) even = y[0] + even;
-    const complex sine = chain(b, order.sines[s][q - 1], [&](int k) { return float(std::sin(turn * k)); }, 0, false);
+    const complex sine = chain(
+        b, order.sines[s][q - 1], [&](int k) { return float(std::sin(turn * k)); }, 0, false);
     const complex odd(sine.imag(), -sine.real());
     out[inverse ? n - q : q] = even + odd;
     out[inverse ? q : n - q] = even - odd;
@@ -118,9 +120,10 @@ template <int radix, kpx_dir dir> static void check_twiddled_pass(const orders &
       const guarded<float> twiddles(table);
       guarded<float> data(work);
       if (blocks)
-        twiddled_pass<dir>(fixed_radix<radix>(), pass_data<float, work_output<float>>{data, {data}, m, twiddles}, blocks);
+        kpx_dft_pass<dir>(fixed_radix<radix>(), pass_data<float, work_output<float>>{data, {data}, m, twiddles},
+                          blocks);
       else
-        twiddled_pass<dir>(fixed_radix<radix>(), pass_data<float, natural_output<float>>{data, {data}, m, twiddles}, 1);
+        kpx_dft_pass<dir>(fixed_radix<radix>(), pass_data<float, natural_output<float>>{data, {data}, m, twiddles}, 1);
       ASSERT_EQ(data.values(), expected);
     }
   }
@@ -134,7 +137,8 @@ template <int radix, kpx_dir dir> static void check_first_pass(const orders &ord
     const guarded<float> re(rough_numbers<float>(stride * count * radix, 1)),
         im(rough_numbers<float>(stride * count * radix, 2));
     guarded<float> out(2 * blocks * count * radix);
-    first_pass<dir>(fixed_radix<radix>(), split_source<float>{re, im}, stride, out.data(), count, blocks, starts);
+    kpx_dft_first_pass<dir>(fixed_radix<radix>(), split_source<float>{re, im}, stride, out.data(), count, blocks,
+                            starts);
     std::vector<float> expected;
     for (int start : starts) {
       for (int k = 0; k < count; ++k) {
