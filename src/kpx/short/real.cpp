@@ -21,7 +21,7 @@ template <int n, kpx_dir dir, bool fused, class T> ZELK_INLINE cnum<T> rotate_re
 
 template <int n, kpx_dir dir, bool scaled, class T> ZELK_INLINE void odd_harmonics(cnum<T> (&z)[n], T factor) {
   if constexpr (n == 8)
-    transform_8<dir, eighths::plain, scaled ? scale_at::sums : scale_at::nowhere>(z, factor);
+    butterfly8<dir, eighths::results, scaled>(z, root_half<T>, factor);
   else if constexpr (n == 4)
     transform<4, dir, scaled ? scale_at::sums : scale_at::nowhere>(z, factor);
   else

@@ -211,4 +211,55 @@ TEST(short_kernels_of_doubles, follow_their_contract) {
   }
 }
 
+// Powers of two: p points over the columns, twiddles, q points across. The sine's product is rounded, the cosine's
+// fused.
+static std::vector<complex> points(const std::vector<complex> &x) {
+  if (x.size() == 2) return {x[0] + x[1], x[0] - x[1]};
+  if (x.size() == 4) {
+    const complex a = x[0] + x[2], b = x[0] - x[2], c = x[1] + x[3], d = turned(x[1] - x[3]);
+    return {a + c, b + d, a - c, b - d};
+  }
+  const double r = 0.7071067811865476;
+  const std::vector<complex> even = points({x[0] + x[4], x[1] + x[5], x[2] + x[6], x[3] + x[7]});
+  const complex b0 = x[0] - x[4], p = rounded(r, x[1] - x[5]), b2 = x[2] - x[6], q = rounded(r, x[3] - x[7]);
+  const complex u = p - q, v = p + q;
+  const complex g0 = b0 + u, g1 = b0 - u, h0 = turned(b2 + v), h1 = turned(b2 - v);
+  return {even[0], g0 + h0, even[1], g1 - h1, even[2], g1 + h1, even[3], g0 - h0};
+}
+
+TEST(short_kernels_of_doubles, follow_their_contract_in_powers_of_two) {
+  for (int n : {4, 8, 16, 32, 64}) {
+    SCOPED_TRACE(n);
+    const std::vector<double> numbers = rough_numbers<double>(2 * n, n);
+    const int p = n == 64 ? 8 : 4, q = n / p;
+    std::vector<complex> expected(n), found(n);
+    std::vector<std::vector<complex>> columns;
+    for (int j = 0; j < q; ++j) {
+      std::vector<complex> column;
+      for (int m = 0; m < p; ++m) column.emplace_back(numbers[2 * (j + q * m)], numbers[2 * (j + q * m) + 1]);
+      column = points(column);
+      for (int k = 0; k < p; ++k) {
+        const long double turn = 2 * 3.14159265358979323846264338327950288L * j * k / n;
+        auto listed = [](long double exact) { // two values lie one step below the nearest
+          const double value = std::abs(exact) < 1e-18L ? 0 : double(exact), size = std::abs(value);
+          const bool low = size == 0.19509032201612828 || size == 0.2902846772544624;
+          return low ? std::copysign(std::nextafter(size, 0), value) : value;
+        };
+        const double c = listed(std::cos(turn)), s = listed(std::sin(turn));
+        column[k] = chain(rounded(s, turned(column[k])), {{c, column[k]}});
+      }
+      columns.push_back(column);
+    }
+    for (int k = 0; k < p; ++k) {
+      std::vector<complex> across;
+      for (int j = 0; j < q; ++j) across.push_back(columns[j][k]);
+      if (q > 1) across = points(across);
+      for (int l = 0; l < q; ++l) expected[k + p * l] = across[l];
+    }
+    const int order = n == 4 ? 2 : n == 8 ? 3 : n == 16 ? 4 : n == 32 ? 5 : 6;
+    kpx_small_kernels<double>::order_c[0][1][order](numbers.data(), reinterpret_cast<double *>(found.data()), 0);
+    EXPECT_EQ(found, expected);
+  }
+}
+
 } // namespace zelk::test
