@@ -11,52 +11,15 @@ static void run_first_pass(const kpx_dft_spec<T> &spec, Source src, T *dst, int3
   const auto pass = [&](const auto &radix) {
     kpx_dft_first_pass<dir>(radix, src, last.stride, dst, last.radix, blocks, spec.input_order);
   };
-  switch (last.rest) {
-  case 2:
-    return pass(fixed_radix<2>());
-  case 3:
-    return pass(fixed_radix<3>());
-  case 4:
-    return pass(fixed_radix<4>());
-  case 5:
-    return pass(fixed_radix<5>());
-  case 6:
-    return pass(fixed_radix<6>());
-  case 7:
-    return pass(fixed_radix<7>());
-  case 8:
-    return pass(fixed_radix<8>());
-  case 11:
-    return pass(fixed_radix<11>());
-  case 13:
-    return pass(fixed_radix<13>());
-  case 16:
-    return pass(fixed_radix<16>());
-  }
-  pass(any_radix<T>(last.rest, spec.factors[spec.factor_top + 1].direct_table));
+  with_radix<T, 2, 3, 4, 5, 6, 7, 8, 11, 13, 16>(last.rest, spec.factors[spec.factor_top + 1].direct_table, pass);
 }
 
 template <kpx_dir dir, class T, class Out>
 static void run_stage(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, Out out, int32_t blocks) {
   const kpx_dft_factor &f = spec.factors[stage];
   const pass_data<T, Out> data{src, out, f.rest, static_cast<const T *>(f.twiddles)};
-  switch (f.radix) {
-  case 2:
-    return kpx_dft_pass<dir>(fixed_radix<2>(), data, blocks);
-  case 3:
-    return kpx_dft_pass<dir>(fixed_radix<3>(), data, blocks);
-  case 4:
-    return kpx_dft_pass<dir>(fixed_radix<4>(), data, blocks);
-  case 5:
-    return kpx_dft_pass<dir>(fixed_radix<5>(), data, blocks);
-  case 7:
-    return kpx_dft_pass<dir>(fixed_radix<7>(), data, blocks);
-  case 11:
-    return kpx_dft_pass<dir>(fixed_radix<11>(), data, blocks);
-  case 13:
-    return kpx_dft_pass<dir>(fixed_radix<13>(), data, blocks);
-  }
-  kpx_dft_pass<dir>(any_radix<T>(f.radix, f.direct_table), data, blocks);
+  const auto pass = [&](const auto &radix) { kpx_dft_pass<dir>(radix, data, blocks); };
+  with_radix<T, 2, 3, 4, 5, 7, 11, 13>(f.radix, f.direct_table, pass);
 }
 
 // Leaves in dst, in the working format, the transforms that `stage` combines. What fits the cache is swept pass by

@@ -56,8 +56,10 @@ template <class R> struct table_roots {
   template <class T> T minus_sine(int64_t e) const { return table[2 * e + 1]; }
 };
 
-// f(0), f(1) ... for all pairs. With the roots of a fixed length the loop is unrolled.
+// The body of a loop that the compiler must inline wherever it goes.
 #define ZELK_EACH(k) [&](int k) __attribute__((always_inline))
+
+// f(0), f(1) ... for all pairs. With the roots of a fixed length the loop is unrolled.
 template <int n, class F> ZELK_INLINE void for_pairs(fixed_roots<n>, const F &f) {
 #pragma GCC unroll 16
   for (int k = 0; k < n / 2; ++k) f(k);

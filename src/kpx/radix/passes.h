@@ -112,6 +112,13 @@ template <class T> struct any_radix {
   any_radix(int n, const void *direct_table) : length(n), twiddled_rows(n), roots(n, direct_table) {}
 };
 
+// Calls pass(radix) with one of the fixed ones, or with a table.
+template <class T, int... fixed, class Pass>
+static void with_radix(int32_t radix, const void *direct_table, const Pass &pass) {
+  const bool found = ((radix == fixed && (pass(fixed_radix<fixed>()), true)) || ...);
+  if (!found) pass(any_radix<T>(radix, direct_table));
+}
+
 template <int n, class F> ZELK_INLINE void for_rows(fixed_radix<n>, const F &f) {
 #pragma GCC unroll 16
   for (int r = 0; r < n; ++r) f(r);
@@ -187,24 +194,24 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
   C x[Radix::longest];
-  for_rows(
-      radix, [&](int r) __attribute__((always_inline)) {
-        x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-        if (r == 0 || (fixed && one_column)) return; // a lone column is column 0, whose twiddles are 1
-        C w;
-        if constexpr (fixed) {
-          w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);
-        } else if constexpr (parts || one_column) {
-          w = columns_at<C>(twiddles + r * record, twiddles_apart);
-        } else { // the table has column after column
-          const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
-          w = {gather(interleaved_source<T>{twiddles + r * record}, columns)};
-        }
-        x[r] = pass_twiddle<Radix, dir, joined>(w, x[r]);
-      });
+  const auto take = ZELK_EACH(r) {
+    x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
+    if (r == 0 || (fixed && one_column)) return; // a lone column is column 0, whose twiddles are 1
+    C w;
+    if constexpr (fixed) {
+      w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);
+    } else if constexpr (parts || one_column) {
+      w = columns_at<C>(twiddles + r * record, twiddles_apart);
+    } else { // the table has column after column
+      const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
+      w = {gather(interleaved_source<T>{twiddles + r * record}, columns)};
+    }
+    x[r] = pass_twiddle<Radix, dir, joined>(w, x[r]);
+  };
+  const auto give = ZELK_EACH(r) { put(pass.out, at + j + r * pass.m, apart, x[r]); };
+  for_rows(radix, take);
   transform_rows<dir>(x, radix);
-  for_rows(
-      radix, [&](int r) __attribute__((always_inline)) { put(pass.out, at + j + r * pass.m, apart, x[r]); });
+  for_rows(radix, give);
 }
 
 template <kpx_dir dir, class Radix, class T, class Out>
@@ -317,18 +324,18 @@ void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, 
       const int left = std::min(count - k, together);
       if (lone && left == 1) {
         inum<reg<T, 2>> x[Radix::longest];
-        for_rows(
-            radix, [&](int t) __attribute__((always_inline)) { x[t] = {one_at(from + t * distance)}; });
+        const auto take = ZELK_EACH(t) { x[t] = {one_at(from + t * distance)}; };
+        const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
+        for_rows(radix, take);
         transform_rows<dir>(x, radix);
-        for_rows(
-            radix, [&](int t) __attribute__((always_inline)) { store(dst + 2 * t, x[t].v); });
+        for_rows(radix, give);
       } else {
         int64_t at[together]; // lanes left over repeat the last transform
 #pragma GCC unroll 4
         for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
         inum<reg<T>> x[Radix::longest];
-        for_rows(
-            radix, [&](int t) __attribute__((always_inline)) { x[t] = {gather(from + t * distance, at)}; });
+        const auto take = ZELK_EACH(t) { x[t] = {gather(from + t * distance, at)}; };
+        for_rows(radix, take);
         transform_rows<dir>(x, radix);
         put_transforms(radix, dst, x, left);
       }
