@@ -171,4 +171,43 @@ TEST(passes, round_as_their_contract_says) {
   check_radix<13>(all_orders[3]);
 }
 
+// Real data of three and five points, and back.
+TEST(passes, of_real_data_round_as_their_contract_says) {
+  for (int seed = 1; seed < 20; ++seed) {
+    const std::vector<float> x = rough_numbers<float>(5, seed);
+    float y[5], s = x[1] + x[2];
+    std::copy_n(x.data(), 3, y);
+    real_odd_forward(y, fixed_roots<3>());
+    EXPECT_EQ(y[0], s + x[0]);
+    EXPECT_EQ(y[1], std::fma(s, -0.5f, x[0]));
+    EXPECT_EQ(y[2], (x[1] - x[2]) * -0.8660254f);
+    std::copy_n(x.data(), 3, y);
+    real_odd_inverse(y, fixed_roots<3>());
+    const float t = -1.7320508f * x[2];
+    EXPECT_EQ(y[0], std::fma(x[1], 2.f, x[0]));
+    EXPECT_EQ(y[1], (x[0] - x[1]) + t);
+    EXPECT_EQ(y[2], (x[0] - x[1]) - t);
+
+    const float s1 = x[1] + x[4], t1 = x[1] - x[4], s2 = x[2] + x[3], t2 = x[2] - x[3];
+    std::copy_n(x.data(), 5, y);
+    real_odd_forward(y, fixed_roots<5>());
+    EXPECT_EQ(y[0], (s2 + s1) + x[0]);
+    EXPECT_EQ(y[1], std::fma(s2, -0.809017f, std::fma(s1, 0.309017f, x[0])));
+    EXPECT_EQ(y[2], std::fma(t1, -0.95105654f, -(0.58778524f * t2)));
+    EXPECT_EQ(y[3], std::fma(s2, 0.309017f, std::fma(s1, -0.809017f, x[0])));
+    EXPECT_EQ(y[4], std::fma(t2, 0.95105654f, -(0.58778524f * t1)));
+    std::copy_n(x.data(), 5, y);
+    real_odd_inverse(y, fixed_roots<5>());
+    const float p1 = std::fma(x[1], 0.618034f, -(1.618034f * x[3])) + x[0];
+    const float p2 = std::fma(x[3], 0.618034f, -(1.618034f * x[1])) + x[0];
+    const float m1 = std::fma(x[2], -1.9021131f, -(1.1755705f * x[4]));
+    const float m2 = std::fma(x[4], 1.9021131f, -(1.1755705f * x[2]));
+    EXPECT_EQ(y[0], std::fma(x[3] + x[1], 2.f, x[0]));
+    EXPECT_EQ(y[1], p1 + m1);
+    EXPECT_EQ(y[4], p1 - m1);
+    EXPECT_EQ(y[2], p2 + m2);
+    EXPECT_EQ(y[3], p2 - m2);
+  }
+}
+
 } // namespace zelk::test
