@@ -1,10 +1,7 @@
-// The allocator: aligned blocks, counted, with failures on demand.
+// The allocator: aligned blocks, counted, with failures on demand. All pairs of functions share one heap.
 #include <atomic>
-#include <cstdint>
 #include <cstdlib>
 #include <cstring>
-
-#include <unistd.h>
 
 #include "core/zelk_core.h"
 #include "core/zelk_core_settings.h"
@@ -22,14 +19,13 @@ int64_t zelk_core_allocations() { return allocations; }
 void *zelk_serv_allocate(size_t bytes, int alignment) {
   if (refuse) return nullptr;
   if (successes_left >= 0 && successes_left-- == 0) return nullptr;
-  size_t unit = alignment < 16 ? 16 : alignment;
-  if (bytes > SIZE_MAX / 2) return nullptr;
-  size_t rounded = (bytes + unit) / unit * unit;
-  void *block = std::aligned_alloc(unit, rounded);
-  if (block) {
-    ++live_blocks;
-    ++allocations;
-  }
+  // Such sizes come from mistakes, like a negative one, and the address sanitizer ends the program for them.
+  if (bytes > size_t(1) << 39) return nullptr;
+  void *block;
+  // Exactly the bytes asked, so that a checked build notices one byte too many. 0 bytes get a block of their own.
+  if (posix_memalign(&block, alignment < 16 ? 16 : alignment, bytes ? bytes : 1)) return nullptr;
+  ++live_blocks;
+  ++allocations;
   return block;
 }
 
@@ -50,15 +46,15 @@ void *zelk_serv_calloc(size_t count, size_t bytes, int alignment) {
 
 void zelk_serv_free(void *block) { zelk_serv_deallocate(block); }
 
-void *zelk_dft_kpxMalloc(int32_t bytes) { return zelk_serv_allocate(bytes, 64); }
+void *zelk_dft_kpxMalloc(int bytes) { return zelk_serv_allocate(bytes, 64); }
 void zelk_dft_kpxFree(void *block) { zelk_serv_deallocate(block); }
 
-int32_t zelk_dft_kpxGetMaxCacheSizeB(int32_t *bytes) {
-  long largest = 0;
-  for (int level : {_SC_LEVEL2_CACHE_SIZE, _SC_LEVEL3_CACHE_SIZE, _SC_LEVEL4_CACHE_SIZE}) {
-    long size = sysconf(level);
-    if (size > largest) largest = size;
-  }
-  *bytes = largest > INT32_MAX ? INT32_MAX : int32_t(largest);
-  return largest > 0 ? 0 : -1;
+int zelk_serv_memmove_s(void *to, size_t size, const void *from, size_t count) {
+  if (count > size) return 1;
+  if (count) std::memmove(to, from, count);
+  return 0;
+}
+
+int zelk_serv_memcpy_unbounded_s(void *to, size_t size, const void *from, size_t count) {
+  return zelk_serv_memmove_s(to, size, from, count);
 }
