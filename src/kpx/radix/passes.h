@@ -196,7 +196,7 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   C x[Radix::longest];
   const auto take = ZELK_EACH(r) {
     x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-    if (r == 0 || (fixed && one_column)) return; // a lone column is column 0, whose twiddles are 1
+    if (r == 0 || (one_column && (fixed || j == 0))) return; // the twiddles of column 0 are 1
     C w;
     if constexpr (fixed) {
       w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);

@@ -171,6 +171,55 @@ TEST(passes, round_as_their_contract_says) {
   check_radix<13>(all_orders[3]);
 }
 
+// Radices 2 and 4 in the last stage, which no plan asks for, and all ways to write a result.
+template <class T, int radix, kpx_dir dir> static void check_even_radix() {
+  constexpr int g = kpx_limits<T>::group;
+  for (int m : {2 * g, 3 * g}) {
+    SCOPED_TRACE(testing::Message() << "radix " << radix << ", " << m << " columns");
+    const size_t size = radix * m;
+    const std::vector<T> re = rough_numbers<T>(size, 1), im = rough_numbers<T>(size, 2);
+    std::vector<T> work(2 * size), table(2 * (radix - 1) * m);
+    std::vector<exact> expected(size);
+    auto root = [](long double turns) { return std::polar(1.0L, 2 * 3.14159265358979323846264338327950288L * turns); };
+    for (size_t e = 0; e < size; ++e) {
+      work[e / g * 2 * g + e % g] = re[e];
+      work[e / g * 2 * g + g + e % g] = im[e];
+    }
+    const int sign = dir == kpx_dir::fwd ? -1 : 1;
+    for (int j = 0; j < m; ++j) {
+      for (int r = 0; r < radix; ++r) {
+        const long double turn = (long double)r * j / size;
+        if (r > 0) {
+          const size_t at = 2 * ((radix - 1) * (j / g * g) + (r - 1) * g) + j % g;
+          table[at] = T(root(-turn).real());
+          table[at + g] = T(root(-turn).imag());
+        }
+        for (int q = 0; q < radix; ++q)
+          expected[q * m + j] += exact(re[r * m + j], im[r * m + j]) * root(sign * (turn + (long double)r * q / radix));
+      }
+    }
+    const guarded<T> src(work), twiddles(table);
+    guarded<T> grouped(2 * size), pairs(2 * size), out_re(size), out_im(size);
+    const fixed_radix<radix> points;
+    kpx_dft_pass<dir>(points, pass_data<T, work_output<T>>{src, {grouped}, m, twiddles}, 1);
+    kpx_dft_pass<dir>(points, pass_data<T, natural_output<T>>{src, {pairs}, m, twiddles}, 1);
+    kpx_dft_pass<dir>(points, pass_data<T, split_output<T>>{src, {out_re, out_im}, m, twiddles}, 1);
+    for (size_t e = 0; e < size; ++e) {
+      const exact found(out_re[e], out_im[e]);
+      EXPECT_LE(std::abs(found - expected[e]), 8 * std::numeric_limits<T>::epsilon()) << e;
+      EXPECT_EQ(exact(pairs[2 * e], pairs[2 * e + 1]), found);
+      EXPECT_EQ(exact(grouped[e / g * 2 * g + e % g], grouped[e / g * 2 * g + g + e % g]), found);
+    }
+  }
+}
+
+TEST(passes, of_even_radices_equal_the_definition) {
+  check_even_radix<double, 2, kpx_dir::fwd>();
+  check_even_radix<double, 4, kpx_dir::inv>();
+  check_even_radix<float, 2, kpx_dir::inv>();
+  check_even_radix<float, 4, kpx_dir::fwd>();
+}
+
 // Real data of three and five points, and back.
 TEST(passes, of_real_data_round_as_their_contract_says) {
   for (int seed = 1; seed < 20; ++seed) {
