@@ -117,22 +117,55 @@ ZELK_INLINE void butterfly4(C &x0, C &x1, C &x2, C &x3, [[maybe_unused]] typenam
   x3 = b - d;
 }
 
-// root_half: sqrt(1/2), in the rounding that the caller's family fixes.
-template <kpx_dir dir, class C>
-ZELK_INLINE void butterfly8(C &x0, C &x1, C &x2, C &x3, C &x4, C &x5, C &x6, C &x7, typename C::real root_half) {
-  C a0 = x0 + x4, a1 = x1 + x5, a2 = x2 + x6, a3 = x3 + x7;
-  C b0 = x0 - x4, b1 = x1 - x5, b2 = turn<dir>(x2 - x6), b3 = x3 - x7;
-  butterfly4<dir>(a0, a1, a2, a3); // the even outputs
-  C u = b1 - b3, v = turn<dir>(b1 + b3);
-  C c0 = b0 + b2, c1 = u + v, c2 = b0 - b2, c3 = v - u;
-  x0 = a0;
-  x2 = a1;
-  x4 = a2;
-  x6 = a3;
-  x1 = fma(root_half, c1, c0);
-  x5 = fma(-root_half, c1, c0);
-  x3 = fma(root_half, c3, c2);
-  x7 = fma(-root_half, c3, c2);
+// Where the odd outputs of eight points are multiplied by sqrt(1/2) differs between the families: the first
+// differences, each rounded; the odd inputs' results, each rounded or in one fused step; the last sums, fused.
+enum class eighths { differences, results, fused_results, fused_sums };
+
+// root_half: sqrt(1/2), in the rounding that the family fixes.
+template <kpx_dir dir, eighths form, bool scaled = false, class C>
+ZELK_INLINE void butterfly8(C *x, typename C::real root_half, [[maybe_unused]] typename C::real factor = {}) {
+  C a[4], b[4];
+#pragma GCC unroll 4
+  for (int m = 0; m < 4; ++m) {
+    a[m] = x[m] + x[m + 4];
+    b[m] = x[m] - x[m + 4];
+    if (form == eighths::differences && m % 2) b[m] = root_half * b[m];
+    if constexpr (scaled) a[m] = factor * a[m], b[m] = factor * b[m];
+  }
+  butterfly4<dir>(a[0], a[1], a[2], a[3]);
+#pragma GCC unroll 4
+  for (int m = 0; m < 4; ++m) x[2 * m] = a[m];
+  if constexpr (form == eighths::differences) {
+    const C u = b[1] - b[3], v = b[1] + b[3];
+    const C c1 = b[0] + u, c3 = b[0] - u, d1 = turn<dir>(b[2] + v), d3 = turn<dir>(b[2] - v);
+    x[1] = c1 + d1;
+    x[7] = c1 - d1;
+    x[5] = c3 + d3;
+    x[3] = c3 - d3;
+    return;
+  }
+  const C t2 = turn<dir>(b[2]), c1 = b[0] + t2, c3 = b[0] - t2;
+  if constexpr (form == eighths::fused_sums) {
+    const C u = b[1] - b[3], v = turn<dir>(b[1] + b[3]), d1 = u + v, d3 = v - u;
+    x[1] = fma(root_half, d1, c1);
+    x[5] = fma(-root_half, d1, c1);
+    x[3] = fma(root_half, d3, c3);
+    x[7] = fma(-root_half, d3, c3);
+  } else {
+    const C t3 = turn<dir>(b[3]);
+    C d1 = b[1] + t3, d3 = b[1] - t3;
+    if constexpr (form == eighths::fused_results) {
+      d1 = fma(root_half, d1, root_half * turn<dir>(d1));
+      d3 = fma(-root_half, d3, root_half * turn<dir>(d3));
+    } else {
+      d1 = root_half * (d1 + turn<dir>(d1));
+      d3 = -root_half * (d3 - turn<dir>(d3));
+    }
+    x[1] = c1 + d1;
+    x[5] = c1 - d1;
+    x[3] = c3 + d3;
+    x[7] = c3 - d3;
+  }
 }
 
 } // namespace zelk

@@ -134,7 +134,7 @@ template <kpx_dir dir, int radix, class C> ZELK_INLINE void butterfly(C *x, type
   if constexpr (radix == 4)
     butterfly4<dir>(x[0], x[1], x[2], x[3]);
   else
-    butterfly8<dir>(x[0], x[1], x[2], x[3], x[4], x[5], x[6], x[7], root_half);
+    butterfly8<dir, eighths::fused_sums>(x, root_half);
 }
 
 // A twiddled pass over n positions, in place or into another array. `twiddles` is its first record.

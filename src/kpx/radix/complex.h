@@ -9,60 +9,23 @@ template <kpx_dir dir, class T, class Source>
 static void run_first_pass(const kpx_dft_spec<T> &spec, Source src, T *dst, int32_t blocks) {
   const kpx_dft_factor &last = spec.factors[spec.factor_top];
   const auto pass = [&](const auto &radix) {
-    first_pass<dir>(radix, src, last.stride, dst, last.radix, blocks, spec.input_order);
+    kpx_dft_first_pass<dir>(radix, src, last.stride, dst, last.radix, blocks, spec.input_order);
   };
-  switch (last.rest) {
-  case 2:
-    return pass(fixed_radix<2>());
-  case 3:
-    return pass(fixed_radix<3>());
-  case 4:
-    return pass(fixed_radix<4>());
-  case 5:
-    return pass(fixed_radix<5>());
-  case 6:
-    return pass(fixed_radix<6>());
-  case 7:
-    return pass(fixed_radix<7>());
-  case 8:
-    return pass(fixed_radix<8>());
-  case 11:
-    return pass(fixed_radix<11>());
-  case 13:
-    return pass(fixed_radix<13>());
-  case 16:
-    return pass(fixed_radix<16>());
-  }
-  pass(any_radix<T>(last.rest, spec.factors[spec.factor_top + 1].direct_table));
+  with_radix<T, 2, 3, 4, 5, 6, 7, 8, 11, 13, 16>(last.rest, spec.factors[spec.factor_top + 1].direct_table, pass);
 }
 
 template <kpx_dir dir, class T, class Out>
 static void run_stage(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, Out out, int32_t blocks) {
   const kpx_dft_factor &f = spec.factors[stage];
   const pass_data<T, Out> data{src, out, f.rest, static_cast<const T *>(f.twiddles)};
-  switch (f.radix) {
-  case 2:
-    return twiddled_pass<dir>(fixed_radix<2>(), data, blocks);
-  case 3:
-    return twiddled_pass<dir>(fixed_radix<3>(), data, blocks);
-  case 4:
-    return twiddled_pass<dir>(fixed_radix<4>(), data, blocks);
-  case 5:
-    return twiddled_pass<dir>(fixed_radix<5>(), data, blocks);
-  case 7:
-    return twiddled_pass<dir>(fixed_radix<7>(), data, blocks);
-  case 11:
-    return twiddled_pass<dir>(fixed_radix<11>(), data, blocks);
-  case 13:
-    return twiddled_pass<dir>(fixed_radix<13>(), data, blocks);
-  }
-  twiddled_pass<dir>(any_radix<T>(f.radix, f.direct_table), data, blocks);
+  const auto pass = [&](const auto &radix) { kpx_dft_pass<dir>(radix, data, blocks); };
+  with_radix<T, 2, 3, 4, 5, 7, 11, 13>(f.radix, f.direct_table, pass);
 }
 
 // Leaves in dst, in the working format, the transforms that `stage` combines. What fits the cache is swept pass by
 // pass; longer transforms are finished one after the other.
 template <kpx_dir dir, class T, class Source>
-static void prepare_stage(const kpx_dft_spec<T> &spec, int32_t stage, Source src, T *dst) {
+static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source src, T *dst) {
   const kpx_dft_factor &f = spec.factors[stage];
   const int32_t top = spec.factor_top;
   if (stage == top) {
@@ -70,7 +33,7 @@ static void prepare_stage(const kpx_dft_spec<T> &spec, int32_t stage, Source src
   } else if (int64_t(f.radix) * f.rest > kpx_limits<T>::sweep) {
     for (int32_t r = 0; r < f.radix; ++r) {
       T *row = dst + int64_t(r) * 2 * f.rest;
-      prepare_stage<dir>(spec, stage + 1, src + int64_t(r) * f.stride, row);
+      kpx_dft_mixed_rec<dir>(spec, stage + 1, src + int64_t(r) * f.stride, row);
       run_stage<dir>(spec, stage + 1, row, work_output<T>{row}, 1);
     }
   } else {
@@ -81,7 +44,7 @@ static void prepare_stage(const kpx_dft_spec<T> &spec, int32_t stage, Source src
 
 template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work) {
   T *data = src == dst ? static_cast<T *>(work) : dst;
-  prepare_stage<dir>(*spec, 0, interleaved_source<T>{src}, data);
+  kpx_dft_mixed_rec<dir>(*spec, 0, interleaved_source<T>{src}, data);
   if (kpx_grouped<T>(spec->factors[0].rest))
     run_stage<dir>(*spec, 0, data, natural_output<T>{dst}, 1);
   else
@@ -91,7 +54,7 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec
 template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *spec, const T *src_re, const T *src_im,
                                                          T *dst_re, T *dst_im, void *work) {
   T *data = static_cast<T *>(work);
-  prepare_stage<dir>(*spec, 0, split_source<T>{src_re, src_im}, data);
+  kpx_dft_mixed_rec<dir>(*spec, 0, split_source<T>{src_re, src_im}, data);
   run_stage<dir>(*spec, 0, data, split_output<T>{dst_re, dst_im}, 1);
 }
 

@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-// ---- the weights: cos and sin of 2 pi e / n, for any e from 1 to n - 1 ----
+// ---- the weights: cos and -sin of 2 pi e / n, for any e from 1 to n - 1 ----
 
 // Of the primes with code of their own. Some values lie a few units in the last place from the exact ones.
 namespace detail {
@@ -41,8 +41,8 @@ template <int n> struct fixed_roots {
   template <class T> static constexpr T cosine(int e) {
     return T(detail::roots_of_prime<n>::cosine[(2 * e < n ? e : n - e) - 1]);
   }
-  template <class T> static constexpr T sine(int e) {
-    return T(2 * e < n ? detail::roots_of_prime<n>::sine[e - 1] : -detail::roots_of_prime<n>::sine[n - e - 1]);
+  template <class T> static constexpr T minus_sine(int e) {
+    return T(2 * e < n ? -detail::roots_of_prime<n>::sine[e - 1] : detail::roots_of_prime<n>::sine[n - e - 1]);
   }
 };
 
@@ -52,11 +52,14 @@ template <class R> struct table_roots {
   int length, pairs;
   const R *table;
   table_roots(int n, const void *direct_table) : length(n), pairs(n / 2), table(static_cast<const R *>(direct_table)) {}
-  template <class T> T cosine(int e) const { return table[2 * e]; }
-  template <class T> T sine(int e) const { return -table[2 * e + 1]; }
+  template <class T> T cosine(int64_t e) const { return table[2 * e]; }
+  template <class T> T minus_sine(int64_t e) const { return table[2 * e + 1]; }
 };
 
-// f(0), f(1) ... With the roots of a fixed length the loop is unrolled.
+// The body of a loop that the compiler must inline wherever it goes.
+#define ZELK_EACH(k) [&](int k) __attribute__((always_inline))
+
+// f(0), f(1) ... for all pairs. With the roots of a fixed length the loop is unrolled.
 template <int n, class F> ZELK_INLINE void for_pairs(fixed_roots<n>, const F &f) {
 #pragma GCC unroll 16
   for (int k = 0; k < n / 2; ++k) f(k);
@@ -65,6 +68,17 @@ template <class R, class F> ZELK_INLINE void for_pairs(const table_roots<R> &roo
   int k = 0;
   do f(k); // there is one at least
   while (++k < roots.pairs);
+}
+
+// f(q, count) for the output pairs from 1 on, `count` of them together. The long chains of tables go four abreast.
+template <int n, class F> ZELK_INLINE void for_outputs(fixed_roots<n>, const F &f) {
+#pragma GCC unroll 16
+  for (int q = 1; q <= n / 2; ++q) f(q, std::integral_constant<int, 1>());
+}
+template <class R, class F> ZELK_INLINE void for_outputs(const table_roots<R> &roots, const F &f) {
+  int q = 1;
+  for (; q + 3 <= roots.pairs; q += 4) f(q, std::integral_constant<int, 4>());
+  for (; q <= roots.pairs; ++q) f(q, std::integral_constant<int, 1>());
 }
 
 // ---- the order of the chains ----
@@ -110,111 +124,136 @@ ZELK_INLINE void transform_odd(C *x, const Roots &roots, [[maybe_unused]] typena
   constexpr bool x0_first = three || tabled || std::is_same_v<C, cnum<T>>;
   constexpr chain_order order = chain_order_for<Roots, C>;
   const int n = roots.length;
-  C sum[Roots::most_pairs], turned[Roots::most_pairs];
   const C x0 = scaled ? factor * x[0] : x[0];
-  C total = x0;
-  for_pairs(
-      roots, [&](int k) __attribute__((always_inline)) {
-        sum[k] = x[k + 1] + x[n - 1 - k];
-        turned[k] = turn<kpx_dir::fwd>(x[k + 1] - x[n - 1 - k]);
-        if constexpr (scaled) {
-          sum[k] = factor * sum[k];
-          if constexpr (!three) turned[k] = factor * turned[k];
-        }
-        total = k == 0 && !tabled ? sum[0] : total + sum[k];
-      });
+  C sum[Roots::most_pairs], turned[Roots::most_pairs], total = x0;
+  const auto fold = ZELK_EACH(k) {
+    sum[k] = x[k + 1] + x[n - 1 - k];
+    turned[k] = turn<kpx_dir::inv>(x[k + 1] - x[n - 1 - k]);
+    if constexpr (scaled) {
+      sum[k] = factor * sum[k];
+      if constexpr (!three) turned[k] = factor * turned[k];
+    }
+    total = k == 0 && !tabled ? sum[0] : total + sum[k];
+  };
+  for_pairs(roots, fold);
   x[0] = tabled ? total : x0 + total;
-  for_pairs(
-      roots, [&](int pair) __attribute__((always_inline)) {
-        const int q = pair + 1;
-        C even = x0, odd{};
-        int e = 0;
-        for_pairs(
-            roots, [&](int i) __attribute__((always_inline)) {
-              const int k = chain_order::pair(order.cosines, q, i), l = chain_order::pair(order.sines, q, i);
-              e = e + q < n ? e + q : e + q - n; // (i + 1) * q modulo n
-              const T cosine = roots.template cosine<T>(k == i ? e : (k + 1) * q % n);
-              T sine = roots.template sine<T>(l == i ? e : (l + 1) * q % n);
-              if constexpr (three && scaled) sine = factor * sine; // one rounded constant
-              even = i == 0 && !x0_first ? cosine * sum[k] : fma(cosine, sum[k], even);
-              odd = i == 0 ? sine * turned[l] : fma(sine, turned[l], odd);
-            });
-        if constexpr (!x0_first) even = x0 + even;
-        x[dir == kpx_dir::fwd ? q : n - q] = even + odd;
-        x[dir == kpx_dir::fwd ? n - q : q] = even - odd;
-      });
+
+  const auto outputs = [&]<int count>(int q, std::integral_constant<int, count>) __attribute__((always_inline)) {
+    C even[count]{}, odd[count]{};
+    int64_t e[count] = {}; // (i + 1) * q modulo n
+    const auto add = ZELK_EACH(i) {
+#pragma GCC unroll 4
+      for (int o = 0; o < count; ++o) {
+        const int k = chain_order::pair(order.cosines, q, i), l = chain_order::pair(order.sines, q, i);
+        e[o] += q + o;
+        e[o] = e[o] < n ? e[o] : e[o] - n;
+        const T cosine = roots.template cosine<T>(k == i ? e[o] : (k + 1) * q % n);
+        T sine = roots.template minus_sine<T>(l == i ? e[o] : (l + 1) * q % n);
+        if constexpr (three && scaled) sine = factor * sine; // one rounded constant
+        if constexpr (tabled) {
+          even[o] = (i == 0 ? x0 : even[o]) + cosine * sum[k];
+          odd[o] = i == 0 ? sine * turned[l] : odd[o] + sine * turned[l];
+        } else {
+          even[o] = i > 0 ? fma(cosine, sum[k], even[o]) : x0_first ? fma(cosine, sum[k], x0) : cosine * sum[k];
+          odd[o] = i > 0 ? fma(sine, turned[l], odd[o]) : sine * turned[l];
+        }
+      }
+    };
+    for_pairs(roots, add);
+#pragma GCC unroll 4
+    for (int o = 0; o < count; ++o) {
+      if constexpr (!x0_first) even[o] = x0 + even[o];
+      x[dir == kpx_dir::fwd ? q + o : n - q - o] = even[o] + odd[o];
+      x[dir == kpx_dir::fwd ? n - q - o : q + o] = even[o] - odd[o];
+    }
+  };
+  for_outputs(roots, outputs);
 }
 
 // ---- real numbers; see real.h for the order of the spectrum ----
 
+// In five points the chains of the first output begin with the second pair.
+template <class Roots> inline constexpr int real_order = std::is_same_v<Roots, fixed_roots<5>> ? 1 : 0;
+
 template <bool scaled = false, class Roots, class V>
 ZELK_INLINE void real_odd_forward(V *x, const Roots &roots, [[maybe_unused]] lane_type<V> factor = {}) {
   using T = lane_type<V>;
-  constexpr int swapped = std::is_same_v<Roots, fixed_roots<5>>; // bits of chain_order
   const int n = roots.length;
-  V sum[Roots::most_pairs], difference[Roots::most_pairs];
-  V total{};
-  for_pairs(
-      roots, [&](int k) __attribute__((always_inline)) {
-        sum[k] = x[k + 1] + x[n - 1 - k];
-        difference[k] = x[k + 1] - x[n - 1 - k];
-        if constexpr (scaled) sum[k] = factor * sum[k], difference[k] = factor * difference[k];
-        total = k == 0 ? sum[0] : total + sum[k];
-      });
   const V x0 = scaled ? factor * x[0] : x[0];
+  V sum[Roots::most_pairs], difference[Roots::most_pairs], total{};
+  const auto fold = ZELK_EACH(k) {
+    sum[k] = x[k + 1] + x[n - 1 - k];
+    difference[k] = x[k + 1] - x[n - 1 - k];
+    if constexpr (scaled) sum[k] = factor * sum[k], difference[k] = factor * difference[k];
+    total = k == 0 ? sum[0] : total + sum[k];
+  };
+  for_pairs(roots, fold);
   x[0] = x0 + total;
-  for_pairs(
-      roots, [&](int pair) __attribute__((always_inline)) {
-        const int q = pair + 1;
-        V re = x0, im{};
-        int e = 0;
-        for_pairs(
-            roots, [&](int i) __attribute__((always_inline)) {
-              const int l = chain_order::pair(swapped, q, i);
-              e = e + q < n ? e + q : e + q - n;
-              const V sine = broadcast<V>(-roots.template sine<T>(l == i ? e : (l + 1) * q % n));
-              re = fma(broadcast<V>(roots.template cosine<T>(e)), sum[i], re);
-              im = i == 0 ? sine * difference[l] : fma(sine, difference[l], im);
-            });
-        x[2 * q - 1] = re;
-        x[2 * q] = im;
-      });
+
+  const auto outputs = [&]<int count>(int q, std::integral_constant<int, count>) __attribute__((always_inline)) {
+    V re[count]{}, im[count]{};
+    int64_t e[count] = {};
+    const auto add = ZELK_EACH(i) {
+#pragma GCC unroll 4
+      for (int o = 0; o < count; ++o) {
+        const int l = chain_order::pair(real_order<Roots>, q, i);
+        e[o] += q + o;
+        e[o] = e[o] < n ? e[o] : e[o] - n;
+        const V cosine = broadcast<V>(roots.template cosine<T>(e[o]));
+        const V sine = broadcast<V>(roots.template minus_sine<T>(l == i ? e[o] : (l + 1) * q % n));
+        re[o] = fma(cosine, sum[i], i == 0 ? x0 : re[o]);
+        im[o] = i == 0 ? sine * difference[l] : fma(sine, difference[l], im[o]);
+      }
+    };
+    for_pairs(roots, add);
+#pragma GCC unroll 4
+    for (int o = 0; o < count; ++o) {
+      x[2 * (q + o) - 1] = re[o];
+      x[2 * (q + o)] = im[o];
+    }
+  };
+  for_outputs(roots, outputs);
 }
 
 // From the spectrum, times n.
 template <class Roots, class V> ZELK_INLINE void real_odd_inverse(V *x, const Roots &roots) {
   using T = lane_type<V>;
-  constexpr int swapped = std::is_same_v<Roots, fixed_roots<5>>;
   const int n = roots.length;
   const V x0 = x[0];
-  V re[Roots::most_pairs], im[Roots::most_pairs];
-  V total{};
-  for_pairs(
-      roots, [&](int k) __attribute__((always_inline)) {
-        re[k] = x[2 * k + 1];
-        im[k] = x[2 * k + 2];
-        total = k == 0 ? re[0] : total + re[k];
-      });
+  V re[Roots::most_pairs], im[Roots::most_pairs], total{};
+  const auto take = ZELK_EACH(k) {
+    re[k] = x[2 * k + 1];
+    im[k] = x[2 * k + 2];
+    total = k == 0 ? re[0] : total + re[k];
+  };
+  for_pairs(roots, take);
   x[0] = fma(broadcast<V>(2), total, x0);
-  for_pairs(
-      roots, [&](int pair) __attribute__((always_inline)) {
-        const int q = pair + 1;
-        V even{}, odd{};
-        int e = 0;
-        for_pairs(
-            roots, [&](int i) __attribute__((always_inline)) {
-              const int k = chain_order::pair(swapped, q, i);
-              e = e + q < n ? e + q : e + q - n;
-              const int at = k == i ? e : (k + 1) * q % n;
-              const V cosine = broadcast<V>(2 * roots.template cosine<T>(at));
-              const V sine = broadcast<V>(-2 * roots.template sine<T>(at));
-              even = i == 0 ? cosine * re[k] : fma(cosine, re[k], even);
-              odd = i == 0 ? sine * im[k] : fma(sine, im[k], odd);
-            });
-        even = even + x0;
-        x[q] = even + odd;
-        x[n - q] = even - odd;
-      });
+
+  const auto outputs = [&]<int count>(int q, std::integral_constant<int, count>) __attribute__((always_inline)) {
+    V even[count]{}, odd[count]{};
+    int64_t e[count] = {};
+    const auto add = ZELK_EACH(i) {
+#pragma GCC unroll 4
+      for (int o = 0; o < count; ++o) {
+        const int k = chain_order::pair(real_order<Roots>, q, i);
+        e[o] += q + o;
+        e[o] = e[o] < n ? e[o] : e[o] - n;
+        const int at = k == i ? e[o] : (k + 1) * q % n;
+        const V cosine = broadcast<V>(2 * roots.template cosine<T>(at));
+        const V sine = broadcast<V>(2 * roots.template minus_sine<T>(at));
+        even[o] = i == 0 ? cosine * re[k] : fma(cosine, re[k], even[o]);
+        odd[o] = i == 0 ? sine * im[k] : fma(sine, im[k], odd[o]);
+      }
+    };
+    for_pairs(roots, add);
+#pragma GCC unroll 4
+    for (int o = 0; o < count; ++o) {
+      even[o] = even[o] + x0;
+      x[q + o] = even[o] + odd[o];
+      x[n - q - o] = even[o] - odd[o];
+    }
+  };
+  for_outputs(roots, outputs);
 }
 
 } // namespace zelk

@@ -112,6 +112,13 @@ template <class T> struct any_radix {
   any_radix(int n, const void *direct_table) : length(n), twiddled_rows(n), roots(n, direct_table) {}
 };
 
+// Calls pass(radix) with one of the fixed ones, or with a table.
+template <class T, int... fixed, class Pass>
+static void with_radix(int32_t radix, const void *direct_table, const Pass &pass) {
+  const bool found = ((radix == fixed && (pass(fixed_radix<fixed>()), true)) || ...);
+  if (!found) pass(any_radix<T>(radix, direct_table));
+}
+
 template <int n, class F> ZELK_INLINE void for_rows(fixed_radix<n>, const F &f) {
 #pragma GCC unroll 16
   for (int r = 0; r < n; ++r) f(r);
@@ -126,14 +133,21 @@ template <kpx_dir dir, int n, class C> ZELK_INLINE void transform_rows(C (&x)[n]
   transform<n, dir>(x);
 }
 template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, const any_radix<T> &radix) {
-  transform_odd<dir>(x, radix.roots);
+  if constexpr (std::is_same_v<C, cnum<half_reg<T>>>) { // both parts fill one register
+    inum<reg<T>> pairs[any_radix<T>::longest];
+    for_rows(radix, [&](int r) { pairs[r] = {alternate(x[r].re, x[r].im)}; });
+    transform_odd<dir>(pairs, radix.roots);
+    for_rows(radix, [&](int r) { x[r] = {even_lanes(pairs[r].v), odd_lanes(pairs[r].v)}; });
+  } else {
+    transform_odd<dir>(x, radix.roots);
+  }
 }
 
 // ---- twiddled passes ----
 
 // The product with a twiddle. One of the two products in each part is rounded, the other fused; which one is part of
 // the contract in single precision, as the order of chains is. Radices without code of their own round both, and so do
-// forward pairs in single precision. `joined`: see twiddled_pass.
+// forward pairs in single precision. `joined`: see kpx_dft_pass.
 template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
   constexpr int n = Radix::longest;
   constexpr bool round_real =
@@ -180,28 +194,28 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
   C x[Radix::longest];
-  for_rows(
-      radix, [&](int r) __attribute__((always_inline)) {
-        x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-        if (r == 0 || (fixed && one_column)) return; // a lone column is column 0, whose twiddles are 1
-        C w;
-        if constexpr (fixed) {
-          w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);
-        } else if constexpr (parts || one_column) {
-          w = columns_at<C>(twiddles + r * record, twiddles_apart);
-        } else { // the table has column after column
-          const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
-          w = {gather(interleaved_source<T>{twiddles + r * record}, columns)};
-        }
-        x[r] = pass_twiddle<Radix, dir, joined>(w, x[r]);
-      });
+  const auto take = ZELK_EACH(r) {
+    x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
+    if (r == 0 || (one_column && (fixed || j == 0))) return; // the twiddles of column 0 are 1
+    C w;
+    if constexpr (fixed) {
+      w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);
+    } else if constexpr (parts || one_column) {
+      w = columns_at<C>(twiddles + r * record, twiddles_apart);
+    } else { // the table has column after column
+      const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
+      w = {gather(interleaved_source<T>{twiddles + r * record}, columns)};
+    }
+    x[r] = pass_twiddle<Radix, dir, joined>(w, x[r]);
+  };
+  const auto give = ZELK_EACH(r) { put(pass.out, at + j + r * pass.m, apart, x[r]); };
+  for_rows(radix, take);
   transform_rows<dir>(x, radix);
-  for_rows(
-      radix, [&](int r) __attribute__((always_inline)) { put(pass.out, at + j + r * pass.m, apart, x[r]); });
+  for_rows(radix, give);
 }
 
 template <kpx_dir dir, class Radix, class T, class Out>
-void twiddled_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
+void kpx_dft_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
@@ -297,9 +311,9 @@ template <class T> void put_transforms(const any_radix<T> &radix, T *to, const i
 
 // Transforms of `radix` points: for each block and k < count, from elements order[block] + k * stride + t * stride *
 // count. They are written one behind the other.
-template <kpx_dir dir, class Radix, class T, class Source> void first_pass(const Radix &radix, Source src,
-                                                                           int32_t stride, T *dst, int32_t count,
-                                                                           int32_t blocks, const int32_t *order) {
+template <kpx_dir dir, class Radix, class T, class Source>
+void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
+                        const int32_t *order) {
   constexpr int together = 32 / (2 * sizeof(T));
   // A single transform left over has the last bits of half registers.
   constexpr bool lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
@@ -310,18 +324,18 @@ template <kpx_dir dir, class Radix, class T, class Source> void first_pass(const
       const int left = std::min(count - k, together);
       if (lone && left == 1) {
         inum<reg<T, 2>> x[Radix::longest];
-        for_rows(
-            radix, [&](int t) __attribute__((always_inline)) { x[t] = {one_at(from + t * distance)}; });
+        const auto take = ZELK_EACH(t) { x[t] = {one_at(from + t * distance)}; };
+        const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
+        for_rows(radix, take);
         transform_rows<dir>(x, radix);
-        for_rows(
-            radix, [&](int t) __attribute__((always_inline)) { store(dst + 2 * t, x[t].v); });
+        for_rows(radix, give);
       } else {
         int64_t at[together]; // lanes left over repeat the last transform
 #pragma GCC unroll 4
         for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
         inum<reg<T>> x[Radix::longest];
-        for_rows(
-            radix, [&](int t) __attribute__((always_inline)) { x[t] = {gather(from + t * distance, at)}; });
+        const auto take = ZELK_EACH(t) { x[t] = {gather(from + t * distance, at)}; };
+        for_rows(radix, take);
         transform_rows<dir>(x, radix);
         put_transforms(radix, dst, x, left);
       }

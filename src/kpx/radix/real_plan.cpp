@@ -12,9 +12,9 @@ template <class T> static const table_roots<T> &roots_of(const any_radix<T> &rad
 // Transforms of `radix` points between a signal and spectra, which lie one behind the other: for each block and
 // k < count, the signal's elements order[block] + k * stride + t * stride * count. Registers take one from each of
 // several transforms.
-template <kpx_dir dir, class Radix, class T> static void signal_pass(const Radix &radix, const T *src, T *dst,
-                                                                     int32_t stride, int32_t count, int32_t blocks,
-                                                                     const int32_t *order) {
+template <kpx_dir dir, class Radix, class T> static void kpx_dft_signal_pass_r(const Radix &radix, const T *src, T *dst,
+                                                                               int32_t stride, int32_t count,
+                                                                               int32_t blocks, const int32_t *order) {
   using V = reg<T>;
   constexpr int w = lanes<V>;
   const int n = radix.length;
@@ -37,22 +37,22 @@ template <kpx_dir dir, class Radix, class T> static void signal_pass(const Radix
     const int64_t *from = forward ? signal : spectrum, *to = forward ? spectrum : signal;
     const int64_t from_step = forward ? distance : 1, to_step = forward ? 1 : distance;
     V x[Radix::longest];
-    for_rows(
-        radix, [&](int t) __attribute__((always_inline)) {
-          V v{};
+    const auto take = ZELK_EACH(t) {
+      V v{};
 #pragma GCC unroll 8
-          for (int i = 0; i < w; ++i) v[i] = src[from[i] + t * from_step];
-          x[t] = v;
-        });
+      for (int i = 0; i < w; ++i) v[i] = load<T>(src + from[i] + t * from_step);
+      x[t] = v;
+    };
+    const auto give = ZELK_EACH(t) {
+#pragma GCC unroll 8
+      for (int i = 0; i < w; ++i) store(dst + to[i] + t * to_step, T(x[t][i]));
+    };
+    for_rows(radix, take);
     if constexpr (forward)
       real_odd_forward(x, roots_of(radix));
     else
       real_odd_inverse(x, roots_of(radix));
-    for_rows(
-        radix, [&](int t) __attribute__((always_inline)) {
-#pragma GCC unroll 8
-          for (int i = 0; i < w; ++i) dst[to[i] + t * to_step] = x[t][i];
-        });
+    for_rows(radix, give);
   }
 }
 
@@ -73,7 +73,9 @@ template <kpx_dir dir, class C, class Radix, class T> static ZELK_INLINE void
 spectrum_columns(const Radix &radix, const T *src, T *dst, int64_t m, int64_t k, const T *twiddles) {
   constexpr int w = sizeof(C) / (2 * sizeof(T));
   const int n = radix.length, rows = radix.twiddled_rows;
-  const auto twiddle_at = [&](int r) __attribute__((always_inline)) {
+  const auto short_at = ZELK_EACH(r) { return r * m + 2 * k - 1; };
+  const auto long_at = ZELK_EACH(r) { return 2 * (2 * r < n ? r * m + k : (n - r) * m - k - w + 1) - 1; };
+  const auto twiddle_at = ZELK_EACH(r) {
     const interleaved_source<T> row{twiddles + 2 * (k * rows + r - (n - rows))};
     const int64_t columns[] = {0, rows, 2 * rows, 3 * rows};
     if constexpr (w == 1)
@@ -82,60 +84,48 @@ spectrum_columns(const Radix &radix, const T *src, T *dst, int64_t m, int64_t k,
       return C{gather(row, columns)};
   };
   C x[Radix::longest];
-  if constexpr (dir == kpx_dir::fwd) {
-    for_rows(
-        radix, [&](int r) __attribute__((always_inline)) {
-          x[r] = columns_at<C>(src + r * m + 2 * k - 1, group<T>);
-          if (r > 0) x[r] = twiddle<dir>(twiddle_at(r), x[r]);
-        });
-    transform_rows<dir>(x, radix);
-    for_rows(
-        radix, [&](int r) __attribute__((always_inline)) {
-          if (2 * r < n)
-            store(dst + 2 * (r * m + k) - 1, x[r].v);
-          else
-            store(dst + 2 * ((n - r) * m - k - w + 1) - 1, mirrored(x[r]).v);
-        });
-  } else {
-    for_rows(
-        radix, [&](int r) __attribute__((always_inline)) {
-          if (2 * r < n)
-            x[r] = columns_at<C>(src + 2 * (r * m + k) - 1, group<T>);
-          else
-            x[r] = mirrored(columns_at<C>(src + 2 * ((n - r) * m - k - w + 1) - 1, group<T>));
-        });
-    transform_rows<dir>(x, radix);
-    for_rows(
-        radix, [&](int r) __attribute__((always_inline)) {
-          if (r > 0) { // both products with the real part are rounded, as the contract has it
-            const C t = twiddle_at(r);
-            x[r].v = fma_alternating<kpx_dir::inv>(imaginary_parts(x[r].v), swap_pairs(t.v), real_parts(x[r].v) * t.v);
-          }
-          store(dst + r * m + 2 * k - 1, x[r].v);
-        });
-  }
+  const auto take = ZELK_EACH(r) {
+    if constexpr (dir == kpx_dir::fwd) {
+      x[r] = columns_at<C>(src + short_at(r), group<T>);
+      if (r > 0) x[r] = twiddle<dir>(twiddle_at(r), x[r]);
+    } else {
+      x[r] = columns_at<C>(src + long_at(r), group<T>);
+      if (2 * r > n) x[r] = mirrored(x[r]);
+    }
+  };
+  const auto give = ZELK_EACH(r) {
+    if constexpr (dir == kpx_dir::fwd) {
+      store(dst + long_at(r), 2 * r > n ? mirrored(x[r]).v : x[r].v);
+    } else {
+      if (r > 0) { // the products with the real part are rounded, the others fused
+        const C t = twiddle_at(r);
+        x[r].v = fma_alternating<dir>(imaginary_parts(x[r].v), swap_pairs(t.v), real_parts(x[r].v) * t.v);
+      }
+      store(dst + short_at(r), x[r].v);
+    }
+  };
+  for_rows(radix, take);
+  transform_rows<dir>(x, radix);
+  for_rows(radix, give);
 }
 
 template <kpx_dir dir, class Radix, class T>
-static void spectrum_pass(const Radix &radix, const T *src, T *dst, int64_t m, int32_t blocks, const T *twiddles) {
+static void kpx_dft_pass_r(const Radix &radix, const T *src, T *dst, int64_t m, int32_t blocks, const T *twiddles) {
+  constexpr bool forward = dir == kpx_dir::fwd;
   constexpr int w = group<T>; // columns in a register
-  const int n = radix.length;
   const int64_t columns = (m - 1) / 2;
-  for (int32_t b = 0; b < blocks; ++b, src += n * m, dst += n * m) {
+  for (int32_t b = 0; b < blocks; ++b, src += radix.length * m, dst += radix.length * m) {
     T x[Radix::longest]; // harmonic 0 of the short spectra is real
-    if constexpr (dir == kpx_dir::fwd) {
-      for_rows(
-          radix, [&](int r) __attribute__((always_inline)) { x[r] = src[r * m]; });
+    const auto short_at = ZELK_EACH(r) { return r * m; };
+    const auto long_at = ZELK_EACH(r) { return (r + 1) / 2 * 2 * m - r % 2; };
+    const auto take = ZELK_EACH(r) { x[r] = load<T>(src + (forward ? short_at(r) : long_at(r))); };
+    const auto give = ZELK_EACH(r) { store(dst + (forward ? long_at(r) : short_at(r)), x[r]); };
+    for_rows(radix, take);
+    if constexpr (forward)
       real_odd_forward(x, roots_of(radix));
-      for_rows(
-          radix, [&](int r) __attribute__((always_inline)) { dst[(r + 1) / 2 * 2 * m - r % 2] = x[r]; });
-    } else {
-      for_rows(
-          radix, [&](int r) __attribute__((always_inline)) { x[r] = src[(r + 1) / 2 * 2 * m - r % 2]; });
+    else
       real_odd_inverse(x, roots_of(radix));
-      for_rows(
-          radix, [&](int r) __attribute__((always_inline)) { dst[r * m] = x[r]; });
-    }
+    for_rows(radix, give);
     if (columns >= w) { // the last register may do some columns again
       for (int64_t k = 1; k <= columns; k += w)
         spectrum_columns<dir, inum<reg<T>>>(radix, src, dst, m, std::min(k, columns - w + 1), twiddles);
@@ -147,41 +137,28 @@ static void spectrum_pass(const Radix &radix, const T *src, T *dst, int64_t m, i
 
 // ---- the plan ----
 
-template <class T, class Pass> static void with_radix(int32_t radix, const void *direct_table, const Pass &pass) {
-  switch (radix) {
-  case 3:
-    return pass(fixed_radix<3>());
-  case 5:
-    return pass(fixed_radix<5>());
-  case 7:
-    return pass(fixed_radix<7>());
-  case 11:
-    return pass(fixed_radix<11>());
-  case 13:
-    return pass(fixed_radix<13>());
-  }
-  pass(any_radix<T>(radix, direct_table));
-}
-
 template <kpx_dir dir, class T>
 static void run_signal_pass(const kpx_dft_spec<T> &spec, const T *src, T *dst, int32_t blocks) {
   const kpx_dft_factor &last = spec.factors[spec.factor_top];
-  with_radix<T>(last.rest, spec.factors[spec.factor_top + 1].direct_table, [&](const auto &radix) {
-    signal_pass<dir>(radix, src, dst, last.stride, last.radix, blocks, spec.input_order);
-  });
+  const auto pass = [&](const auto &radix) {
+    kpx_dft_signal_pass_r<dir>(radix, src, dst, last.stride, last.radix, blocks, spec.input_order);
+  };
+  with_radix<T, 3, 5, 7, 11, 13>(last.rest, spec.factors[spec.factor_top + 1].direct_table, pass);
 }
 
 template <kpx_dir dir, class T>
 static void run_spectrum_pass(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, int32_t blocks) {
   const kpx_dft_factor &f = spec.factors[stage];
-  with_radix<T>(f.radix, f.direct_table, [&](const auto &radix) {
-    spectrum_pass<dir>(radix, src, dst, f.rest, blocks, static_cast<const T *>(f.twiddles));
-  });
+  const auto pass = [&](const auto &radix) {
+    kpx_dft_pass_r<dir>(radix, src, dst, f.rest, blocks, static_cast<const T *>(f.twiddles));
+  };
+  with_radix<T, 3, 5, 7, 11, 13>(f.radix, f.direct_table, pass);
 }
 
 // The transform of the points that `stage` and those behind it cover. A long one is split into its parts, which are
 // finished one after the other; what fits the cache is swept pass by pass. `work` has room for the points twice.
-template <class T> static void forward(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
+template <class T>
+static void kpx_dft_mixed_fwd_rec_r(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
   const kpx_dft_factor &f = spec.factors[stage];
   const int32_t top = spec.factor_top;
   const int64_t size = int64_t(f.radix) * f.rest;
@@ -189,7 +166,7 @@ template <class T> static void forward(const kpx_dft_spec<T> &spec, int32_t stag
     run_signal_pass<kpx_dir::fwd>(spec, src, work, 1);
   } else if (size > kpx_limits<T>::sweep) {
     for (int32_t r = 0; r < f.radix; ++r)
-      forward(spec, stage + 1, src + int64_t(r) * f.stride, work + int64_t(r) * f.rest, work + size);
+      kpx_dft_mixed_fwd_rec_r(spec, stage + 1, src + int64_t(r) * f.stride, work + int64_t(r) * f.rest, work + size);
   } else {
     T *from = work, *to = work + size;
     run_signal_pass<kpx_dir::fwd>(spec, src, from, spec.factors[top].batch);
@@ -201,7 +178,8 @@ template <class T> static void forward(const kpx_dft_spec<T> &spec, int32_t stag
 }
 
 // The same steps backwards.
-template <class T> static void inverse(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
+template <class T>
+static void kpx_dft_mixed_inv_rec_r(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, T *dst, T *work) {
   const kpx_dft_factor &f = spec.factors[stage];
   const int32_t top = spec.factor_top;
   const int64_t size = int64_t(f.radix) * f.rest;
@@ -210,7 +188,7 @@ template <class T> static void inverse(const kpx_dft_spec<T> &spec, int32_t stag
     run_signal_pass<kpx_dir::inv>(spec, work, dst, 1);
   } else if (size > kpx_limits<T>::sweep) {
     for (int32_t r = 0; r < f.radix; ++r)
-      inverse(spec, stage + 1, work + int64_t(r) * f.rest, dst + int64_t(r) * f.stride, work + size);
+      kpx_dft_mixed_inv_rec_r(spec, stage + 1, work + int64_t(r) * f.rest, dst + int64_t(r) * f.stride, work + size);
   } else {
     T *from = work, *to = work + size;
     for (int32_t k = stage + 1; k <= top; ++k, std::swap(from, to))
@@ -221,9 +199,9 @@ template <class T> static void inverse(const kpx_dft_spec<T> &spec, int32_t stag
 
 template <class T, kpx_dir dir> void kpx_dft_mixed_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work) {
   if constexpr (dir == kpx_dir::fwd)
-    forward(*spec, 0, src, dst, static_cast<T *>(work));
+    kpx_dft_mixed_fwd_rec_r(*spec, 0, src, dst, static_cast<T *>(work));
   else
-    inverse(*spec, 0, src, dst, static_cast<T *>(work));
+    kpx_dft_mixed_inv_rec_r(*spec, 0, src, dst, static_cast<T *>(work));
 }
 
 template void kpx_dft_mixed_r<double, kpx_dir::fwd>(const kpx_dft_spec<double> *, const double *, double *, void *);

@@ -54,49 +54,7 @@ template <kpx_dir dir, class C> ZELK_INLINE C rotate(root w, C x) {
   return fma(T(w.cosine), x, T(w.sine) * turn<dir>(x));
 }
 
-// Eight points. The odd outputs need sqrt(1/2), whose place differs between the families: in fused products with the
-// sums of the odd inputs, in plain ones, or in plain products with the first differences.
-enum class eighths { fused, plain, early };
-
-template <kpx_dir dir, eighths form, scale_at at = scale_at::nowhere, class C>
-ZELK_INLINE void transform_8(C (&x)[8], typename C::real factor = {}) {
-  using T = typename C::real;
-  constexpr T r = T(detail::quarter_of_64[8]);
-  C a[4], b[4];
-#pragma GCC unroll 4
-  for (int m = 0; m < 4; ++m) {
-    a[m] = x[m] + x[m + 4];
-    b[m] = x[m] - x[m + 4];
-    if (form == eighths::early && m % 2) b[m] = r * b[m];
-    if constexpr (at == scale_at::sums) a[m] = factor * a[m], b[m] = factor * b[m];
-  }
-  butterfly4<dir>(a[0], a[1], a[2], a[3]);
-#pragma GCC unroll 4
-  for (int m = 0; m < 4; ++m) x[2 * m] = a[m];
-  if constexpr (form == eighths::early) {
-    const C u = b[1] - b[3], v = b[1] + b[3];
-    const C g0 = b[0] + u, g1 = b[0] - u, h0 = turn<dir>(b[2] + v), h1 = turn<dir>(b[2] - v);
-    x[1] = g0 + h0;
-    x[7] = g0 - h0;
-    x[5] = g1 + h1;
-    x[3] = g1 - h1;
-  } else {
-    const C t2 = turn<dir>(b[2]), t3 = turn<dir>(b[3]);
-    const C even1 = b[0] + t2, even3 = b[0] - t2;
-    C odd1 = b[1] + t3, odd3 = b[1] - t3;
-    if constexpr (form == eighths::fused) {
-      odd1 = rotate<dir>(root_of(8, 1), odd1);
-      odd3 = rotate<dir>(root_of(8, 3), odd3);
-    } else {
-      odd1 = r * (odd1 + turn<dir>(odd1));
-      odd3 = -r * (odd3 - turn<dir>(odd3));
-    }
-    x[1] = even1 + odd1;
-    x[5] = even1 - odd1;
-    x[3] = even3 + odd3;
-    x[7] = even3 - odd3;
-  }
-}
+template <class T> inline constexpr T root_half = T(detail::quarter_of_64[8]);
 
 template <int n, kpx_dir dir, scale_at at = scale_at::nowhere, class C>
 ZELK_INLINE void transform(C (&x)[n], typename C::real factor = {});
@@ -163,7 +121,7 @@ ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] typename C::real factor) 
   } else if constexpr (n == 4) {
     butterfly4<dir, at == scale_at::sums>(x[0], x[1], x[2], x[3], factor);
   } else if constexpr (n == 8) {
-    transform_8<dir, eighths::fused, at>(x, factor);
+    butterfly8<dir, eighths::fused_results, at == scale_at::sums>(x, root_half<typename C::real>, factor);
   } else if constexpr (n == 3 || n == 5 || n == 7 || n == 11 || n == 13) {
     transform_odd<dir, at == scale_at::sums>(x, fixed_roots<n>(), factor);
   } else if constexpr (n > 1) {

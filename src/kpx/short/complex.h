@@ -105,7 +105,7 @@ template <int n, int p, kpx_dir dir, class V> ZELK_INLINE cnum<V> rotate_columns
 template <int n, kpx_dir dir, scale_at at, class C>
 ZELK_INLINE void transform_stage(C (&x)[n], typename C::real factor) {
   if constexpr (n == 8)
-    transform_8<dir, eighths::early, at>(x, factor);
+    butterfly8<dir, eighths::differences, at == scale_at::sums>(x, root_half<typename C::real>, factor);
   else
     transform<n, dir, at>(x, factor);
 }
@@ -160,7 +160,7 @@ ZELK_INLINE void transform_array(Source src, Destination dst, T factor) {
   if constexpr (n >= 16)
     transform_long<n, dir, at>(x, factor);
   else if constexpr (n == 8)
-    transform_8<dir, sizeof(T) == 8 ? eighths::fused : eighths::plain>(x);
+    butterfly8<dir, sizeof(T) == 8 ? eighths::fused_results : eighths::results>(x, root_half<T>);
   else
     transform<n, dir, at == scale_at::input || at == scale_at::output ? scale_at::nowhere : at>(x, factor);
   if constexpr (at == scale_at::output) scale();
@@ -168,11 +168,11 @@ ZELK_INLINE void transform_array(Source src, Destination dst, T factor) {
   for (int i = 0; i < n / w; ++i) dst.put(i * w, x[i]);
 }
 
-template <class T, int n, kpx_dir dir, bool scaled> void small_c(const T *src, T *dst, T factor) {
+template <class T, int n, kpx_dir dir, bool scaled> void kpx_dft_small_c(const T *src, T *dst, T factor) {
   transform_array<n, dir, scaled>(interleaved_array<const T>{src}, interleaved_array<T>{dst}, factor);
 }
 template <class T, int n, kpx_dir dir, bool scaled>
-void small_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im, T factor) {
+void kpx_dft_small_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im, T factor) {
   transform_array<n, dir, scaled>(split_array<const T>{src_re, src_im}, split_array<T>{dst_re, dst_im}, factor);
 }
 

@@ -21,7 +21,7 @@ template <int n, kpx_dir dir, bool fused, class T> ZELK_INLINE cnum<T> rotate_re
 
 template <int n, kpx_dir dir, bool scaled, class T> ZELK_INLINE void odd_harmonics(cnum<T> (&z)[n], T factor) {
   if constexpr (n == 8)
-    transform_8<dir, eighths::plain, scaled ? scale_at::sums : scale_at::nowhere>(z, factor);
+    butterfly8<dir, eighths::results, scaled>(z, root_half<T>, factor);
   else if constexpr (n == 4)
     transform<4, dir, scaled ? scale_at::sums : scale_at::nowhere>(z, factor);
   else
@@ -208,7 +208,7 @@ template <int n, bool scaled, class T> ZELK_INLINE void real_inverse(T (&x)[n], 
     composite_inverse(x);
 }
 
-template <class T, int n, kpx_dir dir, bool scaled> static void small_r(const T *src, T *dst, T factor) {
+template <class T, int n, kpx_dir dir, bool scaled> static void kpx_dft_small_r(const T *src, T *dst, T factor) {
   T x[n];
 #pragma GCC unroll 32
   for (int i = 0; i < n; ++i) x[i] = load<T>(src + i);
@@ -221,9 +221,9 @@ template <class T, int n, kpx_dir dir, bool scaled> static void small_r(const T 
 }
 
 template <class T>
-kpx_small_c<T> *const kpx_small_kernels<T>::r[2][2][16] = ZELK_KPX_ROWS(ZELK_KPX_LENGTHS, small_r, T);
+kpx_small_c<T> *const kpx_small_kernels<T>::r[2][2][16] = ZELK_KPX_ROWS(ZELK_KPX_LENGTHS, kpx_dft_small_r, T);
 template <class T>
-kpx_small_c<T> *const kpx_small_kernels<T>::order_r[2][2][6] = ZELK_KPX_ROWS(ZELK_KPX_ORDERS_TO_5, small_r, T);
+kpx_small_c<T> *const kpx_small_kernels<T>::order_r[2][2][6] = ZELK_KPX_ROWS(ZELK_KPX_ORDERS_TO_5, kpx_dft_small_r, T);
 
 template kpx_small_c<double> *const kpx_small_kernels<double>::r[2][2][16];
 template kpx_small_c<double> *const kpx_small_kernels<double>::order_r[2][2][6];
