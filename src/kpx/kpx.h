@@ -106,7 +106,7 @@ struct kpx_dft_factor {
 };
 
 template <class T> struct kpx_dft_spec {
-  int32_t kind; // limits::first_dft_kind + data; 0 once released
+  int32_t kind; // kpx_dft_kind; 0 once released
   int32_t length;
   int32_t fwd_scaled, inv_scaled;
   T scale;
@@ -127,6 +127,9 @@ template <class T> struct kpx_dft_spec {
   int32_t owned;
   void *self;
 };
+
+// What a spec of this precision and data is called in its record.
+template <class T, kpx_data data> inline constexpr int32_t kpx_dft_kind = kpx_limits<T>::first_dft_kind + int(data);
 
 // The entry points. Sizes are in bytes; buffers may begin anywhere and are used from their first 64-byte boundary. A
 // null work buffer makes a compute call allocate its own. Destinations may be the sources.
