@@ -25,6 +25,13 @@ template <class T> kpx_status kpx_fft_fwd_r(const T *src, T *dst, const kpx_fft_
 template <class T, kpx_spectrum from>
 kpx_status kpx_fft_inv_r(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work);
 
+// The checks of every compute call, in their order.
+template <class Spec, class... T> kpx_status kpx_check(const Spec *spec, int32_t kind, const T *...data) {
+  if (!spec) return KPX_NULL_POINTER;
+  if (spec->kind != kind) return KPX_WRONG_KIND;
+  return (data && ...) ? KPX_OK : KPX_NULL_POINTER;
+}
+
 // Reads a normalisation flag for a transform of n points; false unless it is exactly one of the four.
 template <class Spec> bool kpx_set_scale(Spec *spec, int32_t flag, int32_t n) {
   using T = decltype(spec->scale);
