@@ -91,7 +91,7 @@ template <class T> static int64_t multiply_rows(index_t request, joining how, in
 }
 
 template <class T> static product_entries<T> entries(index_t request, T *c, index_t *jc, const index_t *nzmax) {
-  return {anywhere(c), anywhere(jc), request != 0 ? INT64_MAX : nzmax ? *nzmax : 0};
+  return {anywhere(c), anywhere(jc), capacity(request, nzmax)};
 }
 
 template <class T> static void multiply ZELK_SPBLAS_MULTIPLY_ARGS(index_t, T) {
@@ -129,7 +129,7 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   const joining how = *request == 0 && (*threads < 4 || *m <= 8000) ? joining::fused : joining::rounded;
   for (int64_t from = 0; from < *k; from += width) {
     const int64_t to = std::min<int64_t>(from + width, *k);
-    if ((*info = transpose(block, {from, to}, *m, left, *request != 1, *conj == 1))) return;
+    if ((*info = transpose(block, {from, to}, *m, left, *request != 1, is_complex<T> && *conj == 1))) return;
     const int64_t full = multiply_rows<T>(*request, how, to - from, block.rows(), right, *n, markers.get(),
                                           entries(*request, c, jc, nzmax), starts + from);
     if (full) {

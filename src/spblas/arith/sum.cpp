@@ -74,15 +74,15 @@ merge(csr_row<T> a, csr_row<T> b, T beta, unaligned<index_t> *columns, unaligned
 // Merges `rows` rows. Returns the row, from 1, that found no room in request 0.
 template <class T, bool beta_leads> static int64_t add_rows(index_t request, int64_t rows, const compressed<T> &a,
                                                             const compressed<T> &b, T beta, T *c, index_t *jc,
-                                                            unaligned<index_t> *starts, int64_t capacity) {
+                                                            unaligned<index_t> *starts, int64_t room) {
   for (int64_t i = 0; i < rows; ++i) {
     if (request == 1) {
       starts[i + 1] = index_t(merged_length(a.line(i), b.line(i)));
       continue;
     }
     const int64_t at = starts[i] - 1;
-    const int64_t count = merge<T, beta_leads>(a.line(i), b.line(i), beta, anywhere(jc) + at, anywhere(c) + at,
-                                               request == 0 ? capacity - at : INT64_MAX);
+    const int64_t count =
+        merge<T, beta_leads>(a.line(i), b.line(i), beta, anywhere(jc) + at, anywhere(c) + at, room - at);
     if (count < 0) return i + 1;
     if (request == 0) starts[i + 1] = index_t(at + count + 1);
   }
@@ -91,8 +91,6 @@ template <class T, bool beta_leads> static int64_t add_rows(index_t request, int
 
 // Which operands a request sorts first: 1 names A, 2 names B.
 static bool sorts(index_t request, index_t sort, index_t which) { return request != 2 && (sort == which || sort == 3); }
-
-static int64_t capacity(index_t request, const index_t *nzmax) { return request == 0 && nzmax ? *nzmax : 0; }
 
 template <class T> static void add ZELK_SPBLAS_ADD_ARGS(index_t, T) {
   *info = 0;
