@@ -21,7 +21,8 @@ template <class T> static void transform(benchmark::State &state) {
   kpx_dft_free<T, kpx_data::interleaved>(spec);
 }
 
-// Powers of two in and beyond the caches, products of small factors, and primes by the direct method and by Bluestein's.
+// Powers of two in and beyond the caches, products of small factors, and primes by the direct method and by
+// Bluestein's.
 static void lengths(benchmark::internal::Benchmark *b) {
   for (int order : {6, 8, 10, 12, 14, 16, 18, 20, 22}) b->Arg(1 << order);
   for (int n : {60, 81, 100, 360, 625, 1000, 1001, 2310, 4095, 10000, 100000}) b->Arg(n);

@@ -6,8 +6,6 @@
 
 namespace zelk {
 
-template <class T, kpx_data data> static constexpr int32_t kind_of = kpx_limits<T>::first_dft_kind + int(data);
-
 template <kpx_dir dir, class T> static void scale(const kpx_dft_spec<T> *spec, T *x, int64_t count) {
   if (kpx_scales<dir>(spec)) kpx_mul_const(spec->scale, x, count);
 }
@@ -27,9 +25,7 @@ static kpx_status transform(const kpx_dft_spec<T> *spec, const T *src, T *dst, i
 }
 
 template <class T, kpx_dir dir> kpx_status kpx_dft_c(const T *src, T *dst, const kpx_dft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::interleaved>) return KPX_WRONG_KIND;
-  if (!src || !dst) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kpx_dft_kind<T, kpx_data::interleaved>, src, dst)) return status;
   const int32_t n = spec->length;
   if (n <= kpx_longest_small) {
     kpx_small_kernels<T>::c[int(dir)][!kpx_scales<dir>(spec)][n - 1](src, dst, spec->scale);
@@ -45,9 +41,8 @@ template <class T, kpx_dir dir> kpx_status kpx_dft_c(const T *src, T *dst, const
 
 template <class T, kpx_dir dir> kpx_status kpx_dft_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im,
                                                          const kpx_dft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::split>) return KPX_WRONG_KIND;
-  if (!src_re || !src_im || !dst_re || !dst_im) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kpx_dft_kind<T, kpx_data::split>, src_re, src_im, dst_re, dst_im))
+    return status;
   const int32_t n = spec->length;
   if (n <= kpx_longest_small) {
     kpx_small_kernels<T>::split[int(dir)][!kpx_scales<dir>(spec)][n - 1](src_re, src_im, dst_re, dst_im, spec->scale);
@@ -107,9 +102,7 @@ template <class T> static kpx_status forward(const kpx_dft_spec<T> *spec, const 
 
 template <class T, kpx_spectrum to>
 kpx_status kpx_dft_fwd_r(const T *src, T *dst, const kpx_dft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::real>) return KPX_WRONG_KIND;
-  if (!src || !dst) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kpx_dft_kind<T, kpx_data::real>, src, dst)) return status;
   const kpx_status status = forward(spec, src, dst, work);
   if (!status) kpx_paired_to(to, dst, spec->length);
   return status;
@@ -117,9 +110,7 @@ kpx_status kpx_dft_fwd_r(const T *src, T *dst, const kpx_dft_spec<T> *spec, void
 
 template <class T, kpx_spectrum from>
 kpx_status kpx_dft_inv_r(const T *src, T *dst, const kpx_dft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::real>) return KPX_WRONG_KIND;
-  if (!src || !dst) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kpx_dft_kind<T, kpx_data::real>, src, dst)) return status;
   const int32_t n = spec->length;
   const kpx_work buffer(work, spec->work_size);
   if (buffer.missing) return KPX_OUT_OF_MEMORY;

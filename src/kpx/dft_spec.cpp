@@ -7,8 +7,6 @@
 
 namespace zelk {
 
-template <class T, kpx_data data> static constexpr int32_t kind_of = kpx_limits<T>::first_dft_kind + int(data);
-
 // Even real lengths up to this one run on the straight-line kernel of half the length.
 static constexpr int32_t longest_small_real = 2 * kpx_longest_small + 1;
 
@@ -17,14 +15,8 @@ template <class T> static const T *real_table(bool forward, kpx_roots<T> base, k
   const int64_t entries = (base.n + 3) / 4;
   T *table = tables->take<T>(2 * entries + (sizeof(T) == 8 ? 2 : 0));
   if (!table) return table;
-  for (int64_t k = 1; k <= entries; ++k) {
-    T cos = base.roots[2 * k], minus_sin = base.roots[2 * k + 1];
-    if (forward) {
-      cos = T(0.5) * cos;
-      minus_sin = T(0.5 + 0.5 * double(minus_sin));
-    }
-    kpx_put_real_entry(table, kpx_real_table::in_order, k, cos, minus_sin);
-  }
+  for (int64_t k = 1; k <= entries; ++k)
+    kpx_put_real_entry(table, kpx_real_table::in_order, forward, k, base.roots[2 * k], base.roots[2 * k + 1]);
   return table;
 }
 
@@ -71,8 +63,7 @@ static kpx_status lay_out(kpx_dft_spec<T> *spec, int32_t flag, kpx_arena *tables
 }
 
 // The checks that sizing and initialising share, and the record's plain fields.
-template <class T, kpx_data data>
-static kpx_status begin(kpx_dft_spec<T> *spec, int32_t n, int32_t flag, int32_t hint) {
+template <class T> static kpx_status begin(kpx_dft_spec<T> *spec, int32_t n, int32_t flag, int32_t hint) {
   if (n < 1) return KPX_BAD_SIZE;
   *spec = {};
   if (!kpx_set_scale(spec, flag, n)) return KPX_BAD_NORM_FLAG;
@@ -85,7 +76,7 @@ template <class T, kpx_data data> kpx_status kpx_dft_get_size(int32_t n, int32_t
                                                               int32_t *init_size, int32_t *work_size) {
   if (!spec_size || !init_size || !work_size) return KPX_NULL_POINTER;
   kpx_dft_spec<T> spec;
-  kpx_status status = begin<T, data>(&spec, n, flag, hint);
+  kpx_status status = begin(&spec, n, flag, hint);
   if (status) return status;
   kpx_arena tables, init;
   tables.take<kpx_dft_spec<T>>(1);
@@ -103,11 +94,11 @@ template <class T, kpx_data data> kpx_status kpx_dft_get_size(int32_t n, int32_t
 template <class T, kpx_data data>
 kpx_status kpx_dft_init(int32_t n, int32_t flag, int32_t hint, kpx_dft_spec<T> *spec, void *init) {
   if (!spec) return KPX_NULL_POINTER;
-  kpx_status status = begin<T, data>(spec, n, flag, hint);
+  kpx_status status = begin(spec, n, flag, hint);
   if (status) return status;
   kpx_arena tables{reinterpret_cast<char *>(kpx_align(spec + 1))}, buffer{static_cast<char *>(kpx_align(init))};
   status = lay_out<T, data>(spec, flag, &tables, &buffer);
-  if (!status) spec->kind = kind_of<T, data>;
+  if (!status) spec->kind = kpx_dft_kind<T, data>;
   return status;
 }
 
@@ -132,8 +123,7 @@ kpx_status kpx_dft_create(kpx_dft_spec<T> **out, int32_t n, int32_t flag, int32_
 }
 
 template <class T, kpx_data data> kpx_status kpx_dft_free(kpx_dft_spec<T> *spec) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, data>) return KPX_WRONG_KIND;
+  if (kpx_status status = kpx_check(spec, kpx_dft_kind<T, data>)) return status;
   spec->kind = 0;
   if (spec->owned) kpx_free(spec->self);
   return KPX_OK;
@@ -141,7 +131,7 @@ template <class T, kpx_data data> kpx_status kpx_dft_free(kpx_dft_spec<T> *spec)
 
 template <class T, kpx_data data> kpx_status kpx_dft_get_buf_size(const kpx_dft_spec<T> *spec, int32_t *bytes) {
   if (!spec || !bytes) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, data>) return KPX_WRONG_KIND;
+  if (spec->kind != kpx_dft_kind<T, data>) return KPX_WRONG_KIND;
   *bytes = spec->work_size;
   return KPX_OK;
 }

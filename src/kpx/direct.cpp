@@ -45,12 +45,13 @@ static ZELK_INLINE void outputs(int64_t n, int64_t j, reg<T, width> x0, const T 
     if (sums == 2) total[i][sums - 1] = both{};
     place[i] = uint32_t(2 * (j + i));
   }
+  const char *next = reinterpret_cast<const char *>(places + j);
   auto add = [&](int64_t k, int sum) {
     const both pair = load<both>(pairs + 2 * width * k);
 #pragma GCC unroll 4
     for (int i = 0; i < count; ++i) {
       total[i][sum] += form::times(roots + place[i], pair);
-      place[i] = places[place[i] / 2 + j + i];
+      place[i] = load<uint32_t>(next + 4 * i + 2 * int64_t(place[i])); // places[place / 2 + j + i]
     }
   };
   int64_t k = 0;
@@ -82,7 +83,10 @@ direct(int64_t n, const void *direct_table, void *work, reg<T, width> x0, const 
   finish(0, y0, reg<T, width>{});
   int64_t j = 1;
   for (; j + 3 <= n / 2; j += 4) outputs<T, width, sums, 4>(n, j, x0, roots, places, pairs, finish);
-  for (; j <= n / 2; ++j) outputs<T, width, sums, 1>(n, j, x0, roots, places, pairs, finish);
+  const int64_t left = n / 2 + 1 - j;
+  if (left == 3) outputs<T, width, sums, 3>(n, j, x0, roots, places, pairs, finish);
+  if (left == 2) outputs<T, width, sums, 2>(n, j, x0, roots, places, pairs, finish);
+  if (left == 1) outputs<T, width, sums, 1>(n, j, x0, roots, places, pairs, finish);
 }
 
 // ---- complex data ----

@@ -17,15 +17,20 @@ template <class T, kpx_data data> kpx_status kpx_fft_get_buf_size(const kpx_fft_
 template <class T> kpx_status kpx_fft_create_r(kpx_fft_spec<T> **spec, int32_t order, int32_t flag, int32_t hint);
 template <class T> kpx_status kpx_fft_free_r(kpx_fft_spec<T> *spec);
 
-template <class T, kpx_dir dir>
-kpx_status kpx_fft_c(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work);
-template <class T, kpx_dir dir>
-kpx_status kpx_fft_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im, const kpx_fft_spec<T> *spec,
-                         void *work);
+template <class T, kpx_dir dir> kpx_status kpx_fft_c(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work);
+template <class T, kpx_dir dir> kpx_status kpx_fft_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im,
+                                                         const kpx_fft_spec<T> *spec, void *work);
 // To the paired layout; back from `paired` or `half`.
 template <class T> kpx_status kpx_fft_fwd_r(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work);
 template <class T, kpx_spectrum from>
 kpx_status kpx_fft_inv_r(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work);
+
+// The checks of every compute call, in their order.
+template <class Spec, class... T> kpx_status kpx_check(const Spec *spec, int32_t kind, const T *...data) {
+  if (!spec) return KPX_NULL_POINTER;
+  if (spec->kind != kind) return KPX_WRONG_KIND;
+  return (data && ...) ? KPX_OK : KPX_NULL_POINTER;
+}
 
 // Reads a normalisation flag for a transform of n points; false unless it is exactly one of the four.
 template <class Spec> bool kpx_set_scale(Spec *spec, int32_t flag, int32_t n) {

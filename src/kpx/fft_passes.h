@@ -85,9 +85,7 @@ template <class V> ZELK_INLINE cnum<V> apart(V a, V b) {
     return {__builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14),
             __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15)};
 }
-template <class V> struct kpx_joined {
-  V a, b;
-};
+template <class V> struct kpx_joined { V a, b; };
 template <class V> ZELK_INLINE kpx_joined<V> join(cnum<V> x) {
   if constexpr (lanes<V> == 4)
     return {__builtin_shufflevector(x.re, x.im, 0, 4, 2, 6), __builtin_shufflevector(x.re, x.im, 1, 5, 3, 7)};

@@ -97,8 +97,7 @@ template <class T> kpx_status kpx_fft_create_r(kpx_fft_spec<T> **out, int32_t or
 }
 
 template <class T> kpx_status kpx_fft_free_r(kpx_fft_spec<T> *spec) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::real>) return KPX_WRONG_KIND;
+  if (kpx_status status = kpx_check(spec, kind_of<T, kpx_data::real>)) return status;
   spec->kind = 0;
   if (spec->owned) kpx_free(spec->self);
   return KPX_OK;
@@ -121,9 +120,7 @@ static void transform(const kpx_fft_spec<T> *spec, const T *src, T *dst, int ord
 }
 
 template <class T, kpx_dir dir> kpx_status kpx_fft_c(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::interleaved>) return KPX_WRONG_KIND;
-  if (!src || !dst) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kind_of<T, kpx_data::interleaved>, src, dst)) return status;
   const kpx_work buffer(work, spec->work_size);
   if (buffer.missing) return KPX_OUT_OF_MEMORY;
   transform<T, dir>(spec, src, dst, spec->order, static_cast<T *>(buffer.start));
@@ -132,9 +129,7 @@ template <class T, kpx_dir dir> kpx_status kpx_fft_c(const T *src, T *dst, const
 
 template <class T, kpx_dir dir> kpx_status kpx_fft_split(const T *src_re, const T *src_im, T *dst_re, T *dst_im,
                                                          const kpx_fft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::split>) return KPX_WRONG_KIND;
-  if (!src_re || !src_im || !dst_re || !dst_im) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kind_of<T, kpx_data::split>, src_re, src_im, dst_re, dst_im)) return status;
   const kpx_work buffer(work, spec->work_size);
   if (buffer.missing) return KPX_OUT_OF_MEMORY;
   T *scratch = static_cast<T *>(buffer.start);
@@ -155,9 +150,7 @@ template <class T, kpx_dir dir> kpx_status kpx_fft_split(const T *src_re, const 
 }
 
 template <class T> kpx_status kpx_fft_fwd_r(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::real>) return KPX_WRONG_KIND;
-  if (!src || !dst) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kind_of<T, kpx_data::real>, src, dst)) return status;
   const int order = spec->order;
   if (order <= last_small_real_order) {
     kpx_small_kernels<T>::order_r[int(kpx_dir::fwd)][!spec->fwd_scaled][order](src, dst, spec->scale);
@@ -172,9 +165,7 @@ template <class T> kpx_status kpx_fft_fwd_r(const T *src, T *dst, const kpx_fft_
 
 template <class T, kpx_spectrum from>
 kpx_status kpx_fft_inv_r(const T *src, T *dst, const kpx_fft_spec<T> *spec, void *work) {
-  if (!spec) return KPX_NULL_POINTER;
-  if (spec->kind != kind_of<T, kpx_data::real>) return KPX_WRONG_KIND;
-  if (!src || !dst) return KPX_NULL_POINTER;
+  if (kpx_status status = kpx_check(spec, kind_of<T, kpx_data::real>, src, dst)) return status;
   const int order = spec->order;
   if (order <= last_small_real_order) {
     if (from == kpx_spectrum::half) src = kpx_half_to_paired(src, dst, 1 << order);

@@ -145,24 +145,21 @@ void kpx_fft_large_tables(kpx_fft_spec<T> *spec, int order, const kpx_sine_table
 
 template <class T>
 void kpx_fft_real_tables(kpx_fft_spec<T> *spec, int order, const kpx_sine_table<T> &sines, kpx_arena *tables) {
-  const int64_t n = int64_t(1) << order;
-  const bool two_levels = kpx_fft_real_form<T>(order) == kpx_real_table::two_levels;
-  const int64_t entries = two_levels ? kpx_fine_entries<T> : n / 4;
-  const int64_t coarse = two_levels ? n / 4 / kpx_fine_entries<T> : 0;
+  const int64_t quarter = int64_t(1) << (order - 2);
+  const kpx_real_table form = kpx_fft_real_form<T>(order);
+  const bool two_levels = form == kpx_real_table::two_levels;
+  const int64_t entries = two_levels ? kpx_fine_entries<T> : quarter;
+  const int64_t coarse = two_levels ? quarter / kpx_fine_entries<T> : 0;
   for (bool forward : {true, false}) {
     T *table = tables->take<T>(2 * (entries + coarse));
     (forward ? spec->real_fwd_twiddles : spec->real_inv_twiddles) = table;
     if (!table) continue;
     for (int64_t k = 1; k <= entries; ++k) {
-      auto [cos, minus_sin] = sines(k, order);
-      if (forward && !two_levels) {
-        cos = T(0.5) * cos;
-        minus_sin = T(0.5 + 0.5 * double(minus_sin));
-      }
-      kpx_put_real_entry(table, kpx_real_table::exchanged, k, cos, minus_sin);
+      const auto [cos, minus_sin] = sines(k, order);
+      kpx_put_real_entry(table, form, forward, k, cos, minus_sin);
     }
     for (int64_t p = 0; p < coarse; ++p) {
-      auto [cos, minus_sin] = sines(p * kpx_fine_entries<T>, order);
+      const auto [cos, minus_sin] = sines(p * kpx_fine_entries<T>, order);
       table[2 * (entries + p)] = cos;
       table[2 * (entries + p) + 1] = minus_sin;
     }

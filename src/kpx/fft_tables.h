@@ -39,10 +39,14 @@ template <class T> struct kpx_sine_table {
     const int64_t angle = q * step, rest = angle & (quarter - 1);
     const T up = sines[rest], down = sines[quarter - rest];
     switch (angle / quarter) {
-    case 0: return {down, -up};
-    case 1: return {-up, -down};
-    case 2: return {-down, up};
-    default: return {up, down};
+    case 0:
+      return {down, -up};
+    case 1:
+      return {-up, -down};
+    case 2:
+      return {-down, up};
+    default:
+      return {up, down};
     }
   }
 };

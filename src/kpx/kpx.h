@@ -4,6 +4,14 @@
 // allocates), computed with any number of times, and released. An initialised spec is only read: threads may share it,
 // each with its own work buffer and destination.
 //
+// The length chooses the algorithm:
+//   up to 16              straight-line kernels        short/
+//   powers of two         radix 4 and 8 on registers   fft_*.cpp
+//   products of factors   mixed radix                  plan.cpp, radix/
+//   short primes          the definition, halved       direct.cpp
+//   all others            Bluestein's convolution      bluestein.cpp
+// Real data of even length run as half as many complex numbers (real_spectrum.cpp).
+//
 // One template serves both precisions: T is float or double. Forward transforms use exp(-2 pi i jk/n), inverse ones
 // exp(+2 pi i jk/n). Tables hold (cos, -sin) of the forward angle; inverse code conjugates where it uses them.
 #pragma once
@@ -89,7 +97,7 @@ struct kpx_dft_factor {
   int32_t rest;
   int32_t stride; // of the stage's input in the source: the product of the radices before it
   int32_t batch;  // sub-transforms of this stage in one breadth-first sweep
-  // Direct table (see direct.h) of `radix` when it is odd and above 13, else null; in the record behind the last
+  // Direct table (see plan.cpp) of `radix` when it is odd and above 13, else null; in the record behind the last
   // stage, that of the last factor.
   const void *direct_table;
   // w^(jq) of row j and column q, columns in groups as the working format has them (see plan.cpp). Rows begin at 1 for
@@ -98,7 +106,7 @@ struct kpx_dft_factor {
 };
 
 template <class T> struct kpx_dft_spec {
-  int32_t kind; // limits::first_dft_kind + data; 0 once released
+  int32_t kind; // kpx_dft_kind; 0 once released
   int32_t length;
   int32_t fwd_scaled, inv_scaled;
   T scale;
@@ -119,6 +127,9 @@ template <class T> struct kpx_dft_spec {
   int32_t owned;
   void *self;
 };
+
+// What a spec of this precision and data is called in its record.
+template <class T, kpx_data data> inline constexpr int32_t kpx_dft_kind = kpx_limits<T>::first_dft_kind + int(data);
 
 // The entry points. Sizes are in bytes; buffers may begin anywhere and are used from their first 64-byte boundary. A
 // null work buffer makes a compute call allocate its own. Destinations may be the sources.

@@ -27,15 +27,21 @@ template <class T> constexpr kpx_real_table kpx_fft_real_form(int order) {
   return order < (sizeof(T) == 8 ? 17 : 19) ? kpx_real_table::exchanged : kpx_real_table::two_levels;
 }
 
-template <class T> inline void kpx_put_real_entry(T *table, kpx_real_table form, int64_t k, T first, T second) {
+// Writes entry k, given cos(theta) and -sin(theta).
+template <class T>
+inline void kpx_put_real_entry(T *table, kpx_real_table form, bool forward, int64_t k, T cos, T minus_sin) {
+  if (forward && form != kpx_real_table::two_levels) {
+    cos = T(0.5) * cos;
+    minus_sin = T(0.5 + 0.5 * double(minus_sin));
+  }
   --k;
   if constexpr (sizeof(T) == 8) {
-    table[k / 2 * 4 + k % 2] = first;
-    table[k / 2 * 4 + k % 2 + 2] = second;
+    table[k / 2 * 4 + k % 2] = cos;
+    table[k / 2 * 4 + k % 2 + 2] = minus_sin;
   } else {
     if (form != kpx_real_table::in_order) k ^= 1;
-    table[2 * k] = first;
-    table[2 * k + 1] = second;
+    table[2 * k] = cos;
+    table[2 * k + 1] = minus_sin;
   }
 }
 

@@ -52,10 +52,14 @@ TYPED_TEST(transforms, of_complex_data) {
     guarded<T> y(pairs, 1), back(2 * n, 1);
     ASSERT_EQ((kpx_dft_c<T, kpx_dir::fwd>(y, y, s.spec, s.work.data())), KPX_OK);
     const std::vector<T> spectrum = y.values();
+    // Another place and other addresses change nothing.
+    guarded<T> source(pairs), apart(2 * n);
+    ASSERT_EQ((kpx_dft_c<T, kpx_dir::fwd>(source, apart, s.spec, nullptr)), KPX_OK);
+    ASSERT_TRUE(same_bits(apart.values(), spectrum));
+    ASSERT_TRUE(same_bits(source.values(), pairs)) << "the source changed";
     for (auto [k, value, mirrored] : x.bins)
       ASSERT_LE(std::abs(exact(spectrum[2 * k], spectrum[2 * k + 1]) - value), x.bound) << "bin " << k;
     ASSERT_EQ((kpx_dft_c<T, kpx_dir::inv>(y, back, s.spec, nullptr)), KPX_OK);
-    ASSERT_TRUE(same_bits(y.values(), spectrum)) << "the source changed";
     const std::vector<T> signal = back.values();
     for (int j = 0; j < n; ++j) re[j] = signal[2 * j], im[j] = signal[2 * j + 1];
     this->expect_signal(x, re, x.re);
