@@ -194,19 +194,23 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
   C x[Radix::longest];
+  const auto twiddle_at = ZELK_EACH(r) {
+    if constexpr (fixed || parts || one_column) {
+      return columns_at<C>(twiddles + (r - fixed) * record, twiddles_apart);
+    } else { // the table has column after column
+      const interleaved_source<T> row{twiddles + r * record};
+      const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
+      if constexpr (sizeof(C) == 32)
+        return C{gather(row, columns)};
+      else
+        return C{join(one_at(row), one_at(row + n))};
+    }
+  };
   const auto take = ZELK_EACH(r) {
     x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-    if (r == 0 || (one_column && (fixed || j == 0))) return; // the twiddles of column 0 are 1
-    C w;
-    if constexpr (fixed) {
-      w = columns_at<C>(twiddles + (r - 1) * record, twiddles_apart);
-    } else if constexpr (parts || one_column) {
-      w = columns_at<C>(twiddles + r * record, twiddles_apart);
-    } else { // the table has column after column
-      const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
-      w = {gather(interleaved_source<T>{twiddles + r * record}, columns)};
+    if constexpr (!one_column) { // that is column 0, whose twiddles are 1
+      if (r > 0) x[r] = pass_twiddle<Radix, dir, joined>(twiddle_at(r), x[r]);
     }
-    x[r] = pass_twiddle<Radix, dir, joined>(w, x[r]);
   };
   const auto give = ZELK_EACH(r) { put(pass.out, at + j + r * pass.m, apart, x[r]); };
   for_rows(radix, take);
@@ -238,11 +242,7 @@ void kpx_dft_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blo
       if (m % 2) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j++);
       for (; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
       if constexpr (sizeof(T) == 4) {
-        if constexpr (std::is_same_v<Radix, any_radix<T>>) {
-          for (; j < m; ++j) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j);
-        } else if (j < m) {
-          butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
-        }
+        if (j < m) butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
       }
     }
   }

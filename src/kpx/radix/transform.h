@@ -127,7 +127,7 @@ ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] typename C::real factor) 
   } else if constexpr (n > 1) {
     transform_composite<n, dir, at>(x, factor);
   }
-  if constexpr (at == scale_at::output) scale_all();
+  if constexpr (at == scale_at::output || (at == scale_at::sums && n <= 2)) scale_all();
 }
 
 } // namespace zelk

@@ -22,10 +22,8 @@ template <int n, kpx_dir dir, bool fused, class T> ZELK_INLINE cnum<T> rotate_re
 template <int n, kpx_dir dir, bool scaled, class T> ZELK_INLINE void odd_harmonics(cnum<T> (&z)[n], T factor) {
   if constexpr (n == 8)
     butterfly8<dir, eighths::results, scaled>(z, root_half<T>, factor);
-  else if constexpr (n == 4)
-    transform<4, dir, scaled ? scale_at::sums : scale_at::nowhere>(z, factor);
   else
-    transform<n, dir, scaled ? scale_at::output : scale_at::nowhere>(z, factor);
+    transform<n, dir, scaled ? scale_at::sums : scale_at::nowhere>(z, factor);
 }
 
 template <int n, bool scaled, class T> ZELK_INLINE void power_of_two_forward(T (&x)[n], T factor) {
@@ -133,8 +131,8 @@ template <int n, class T> ZELK_INLINE void composite_inverse(T (&x)[n]) {
 
 template <bool scaled, class T> ZELK_INLINE void nine_forward(T (&x)[9], T factor) {
   constexpr T third = T(detail::roots_of_prime<3>::sine[0]);
-  constexpr T cosine[] = {0, T(0.766044443118978), T(0.17364817766693036)};
-  constexpr T sine[] = {0, T(0.6427876096865394), T(0.984807753012208)};
+  constexpr T cosine[] = {0, T(root_of(9, 1).cosine), T(root_of(9, 2).cosine)};
+  constexpr T sine[] = {0, T(root_of(9, 1).sine), T(root_of(9, 2).sine)};
   constexpr T cosine_third[] = {0, T(0.6634139481689384), T(0.1503837331804353)};
   constexpr T sine_third[] = {0, T(0.5566703992264194), sizeof(T) == 8 ? T(0.8528685319524432) : sine[2] * third};
   T sums[3];
