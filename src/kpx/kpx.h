@@ -73,7 +73,8 @@ inline constexpr int kpx_longest_small = 16; // lengths with a straight-line ker
 
 // ---- power-of-two spec ----
 
-template <class T> struct kpx_fft_spec {
+// Its tables follow directly.
+template <class T> struct alignas(64) kpx_fft_spec {
   int32_t kind; // limits::first_fft_kind + data; 0 once released
   int32_t order;
   int32_t fwd_scaled, inv_scaled;

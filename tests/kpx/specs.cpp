@@ -45,14 +45,17 @@ template <class T, kpx_data data> static void run_in_own_memory() {
 
     const std::vector<T> x = rough_numbers<T>(2 * n);
     guarded<T> y(x), z(x);
-    ASSERT_EQ((compute<T, data>(spec, y, needed ? work.data() : nullptr)), KPX_OK);
+    zelk_core_refuse_allocations(1); // with a work buffer, nothing is allocated
+    kpx_status status = compute<T, data>(spec, y, needed ? work.data() : nullptr);
+    zelk_core_refuse_allocations(0);
+    ASSERT_EQ(status, KPX_OK);
     ASSERT_EQ((compute<T, data>(spec, z, nullptr)), KPX_OK);
     ASSERT_TRUE(same_bits(y.values(), z.values())) << "whose work buffer it is makes no difference";
 
     // Without memory for a work buffer, nothing happens.
     const std::vector<T> before = z.values();
     zelk_core_refuse_allocations(1);
-    const kpx_status status = compute<T, data>(spec, z, nullptr);
+    status = compute<T, data>(spec, z, nullptr);
     zelk_core_refuse_allocations(0);
     ASSERT_EQ(status, needed ? KPX_OUT_OF_MEMORY : KPX_OK);
     if (needed) {
