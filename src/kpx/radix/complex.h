@@ -17,8 +17,9 @@ static void run_first_pass(const kpx_dft_spec<T> &spec, Source src, T *dst, int3
 template <kpx_dir dir, class T, class Out>
 static void run_stage(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, Out out, int32_t blocks) {
   const kpx_dft_factor &f = spec.factors[stage];
-  const pass_data<T, Out> data{src, out, f.rest, static_cast<const T *>(f.twiddles)};
-  const auto pass = [&](const auto &radix) { kpx_dft_pass<dir>(radix, data, blocks); };
+  const auto pass = [&](const auto &radix) {
+    kpx_dft_pass<dir>(radix, src, out, f.rest, blocks, static_cast<const T *>(f.twiddles));
+  };
   with_radix<T, 2, 3, 4, 5, 7, 11, 13>(f.radix, f.direct_table, pass);
 }
 

@@ -38,8 +38,16 @@ template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, 
 }
 template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, cnum<V> x) {
   if constexpr (sizeof(V) == 32) {
-    store(out.to + 2 * e, alternate(low_half(x.re), low_half(x.im)));
-    store(out.to + 2 * e + lanes<V>, alternate(high_half(x.re), high_half(x.im)));
+    V a, b; // in each half, the pairs of its first and of its last columns
+    if constexpr (lanes<V> == 4) {
+      a = __builtin_shufflevector(x.re, x.im, 0, 4, 2, 6);
+      b = __builtin_shufflevector(x.re, x.im, 1, 5, 3, 7);
+    } else {
+      a = __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13);
+      b = __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15);
+    }
+    store(out.to + 2 * e, join(low_half(a), low_half(b)));
+    store(out.to + 2 * e + lanes<V>, join(high_half(a), high_half(b)));
   } else {
     store(out.to + 2 * e, alternate(x.re, x.im));
   }
@@ -174,7 +182,6 @@ template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE inum<V> pa
     return twiddle<dir>(w, a);
 }
 
-// Blocks of m columns, all with the same twiddles.
 template <class T, class Out> struct pass_data {
   const T *src;
   Out out;
@@ -218,8 +225,9 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   for_rows(radix, give);
 }
 
+// `blocks` blocks of m columns, all with the same twiddles.
 template <kpx_dir dir, class Radix, class T, class Out>
-void kpx_dft_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blocks) {
+void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
@@ -227,7 +235,8 @@ void kpx_dft_pass(const Radix &radix, const pass_data<T, Out> &pass, int32_t blo
   // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
   constexpr bool join_blocks = in_work && (sizeof(T) == 8 || (Radix::longest != 3 && Radix::longest != 13));
   const int column = 2 * radix.twiddled_rows; // a column's numbers in the table
-  const int64_t m = pass.m, size = radix.length * m;
+  const int64_t size = radix.length * m;
+  const pass_data<T, Out> pass{src, out, m, twiddles};
   if (join_blocks && m == g) {
     for (int32_t b = 0; b < blocks; b += 2) // the last one may go with itself
       butterfly_columns<dir, full, true>(radix, pass, b * size, 0, b + 1 < blocks ? 2 * size : 0);

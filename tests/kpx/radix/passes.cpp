@@ -120,10 +120,9 @@ template <int radix, kpx_dir dir> static void check_twiddled_pass(const orders &
       const guarded<float> twiddles(table);
       guarded<float> data(work);
       if (blocks)
-        kpx_dft_pass<dir>(fixed_radix<radix>(), pass_data<float, work_output<float>>{data, {data}, m, twiddles},
-                          blocks);
+        kpx_dft_pass<dir>(fixed_radix<radix>(), data.data(), work_output<float>{data}, m, blocks, twiddles.data());
       else
-        kpx_dft_pass<dir>(fixed_radix<radix>(), pass_data<float, natural_output<float>>{data, {data}, m, twiddles}, 1);
+        kpx_dft_pass<dir>(fixed_radix<radix>(), data.data(), natural_output<float>{data}, m, 1, twiddles.data());
       ASSERT_EQ(data.values(), expected);
     }
   }
@@ -201,9 +200,9 @@ template <class T, int radix, kpx_dir dir> static void check_even_radix() {
     const guarded<T> src(work), twiddles(table);
     guarded<T> grouped(2 * size), pairs(2 * size), out_re(size), out_im(size);
     const fixed_radix<radix> points;
-    kpx_dft_pass<dir>(points, pass_data<T, work_output<T>>{src, {grouped}, m, twiddles}, 1);
-    kpx_dft_pass<dir>(points, pass_data<T, natural_output<T>>{src, {pairs}, m, twiddles}, 1);
-    kpx_dft_pass<dir>(points, pass_data<T, split_output<T>>{src, {out_re, out_im}, m, twiddles}, 1);
+    kpx_dft_pass<dir>(points, src.data(), work_output<T>{grouped}, m, 1, twiddles.data());
+    kpx_dft_pass<dir>(points, src.data(), natural_output<T>{pairs}, m, 1, twiddles.data());
+    kpx_dft_pass<dir>(points, src.data(), split_output<T>{out_re, out_im}, m, 1, twiddles.data());
     for (size_t e = 0; e < size; ++e) {
       const exact found(out_re[e], out_im[e]);
       EXPECT_LE(std::abs(found - expected[e]), 8 * std::numeric_limits<T>::epsilon()) << e;
