@@ -15,10 +15,13 @@ template <int bytes> struct raw { char data[bytes]; };
 // A square of 2^(2 * tile_bits) elements.
 template <class T> static constexpr int side = 1 << kpx_limits<T>::tile_bits;
 
-// Copies rows that begin so many elements apart on each side.
-template <int rows, int columns, class E>
-static void copy_square(const E *from, int64_t from_stride, E *to, int64_t to_stride) {
-  for (int r = 0; r < rows; ++r) std::memcpy(to + r * to_stride, from + r * from_stride, columns * sizeof(E));
+// Copies a square of elements, register by register, between rows that begin so many elements apart.
+template <int size, class E> static void copy_square(const E *from, int64_t from_stride, E *to, int64_t to_stride) {
+  constexpr int width = 32 / sizeof(E);
+  for (int r = 0; r < size; ++r, from += from_stride, to += to_stride) {
+#pragma GCC unroll 8
+    for (int i = 0; i < size; i += width) store(to + i, load<reg<float>>(from + i));
+  }
 }
 
 // Moves element i of n = 2^m to the reverse of its m bits. `pairs` lists four times the middle bits of the elements to
@@ -56,14 +59,14 @@ static void reverse(const kpx_fft_spec<T> *spec, const E *src, E *dst, int order
   for (int64_t k = 0; k < tiles; ++k) {
     const int64_t here = k * s, there = offsets[k];
     if (src == dst && here > there) continue; // exchanged already
-    copy_square<s, s>(src + there, row, first, s);
+    copy_square<s>(src + there, row, first, s);
     reverse_tile(first, s * s, pairs);
     if (src == dst && here != there) {
-      copy_square<s, s>(src + here, row, second, s);
+      copy_square<s>(src + here, row, second, s);
       reverse_tile(second, s * s, pairs);
-      copy_square<s, s>(second, s, dst + there, row);
+      copy_square<s>(second, s, dst + there, row);
     }
-    copy_square<s, s>(first, s, dst + here, row);
+    copy_square<s>(first, s, dst + here, row);
   }
 }
 
