@@ -49,10 +49,7 @@ template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int6
   }
   kpx_conj_c(chirp, spectrum, n);
   kpx_zero(spectrum + 2 * n, 2 * (length - n));
-  for (int64_t k = 1; k < n; ++k) {
-    spectrum[2 * (length - k)] = spectrum[2 * k];
-    spectrum[2 * (length - k) + 1] = spectrum[2 * k + 1];
-  }
+  kpx_conj_flip_c(chirp + 2, spectrum + 2 * (length - n + 1), n - 1);
   status = kpx_dft_init<T, kpx_data::interleaved>(int32_t(length), KPX_SCALE_NONE, 0, spec->inner_spec, buffer);
   if (!status) status = kpx_dft_c<T, kpx_dir::fwd>(spectrum, spectrum, spec->inner_spec, buffer);
   if (!status) status = kpx_mul_const(1 / T(length), spectrum, 2 * length);
@@ -91,17 +88,11 @@ template <class T, kpx_dir dir> kpx_status kpx_dft_bluestein_split(const kpx_dft
                                                                    const T *src_im, T *dst_re, T *dst_im, void *work) {
   const int64_t n = spec->length;
   T *a = static_cast<T *>(work);
-  for (int64_t k = 0; k < n; ++k) {
-    a[2 * k] = load<T>(src_re + k);
-    a[2 * k + 1] = load<T>(src_im + k);
-  }
+  kpx_split_to_c(src_re, src_im, a, n);
   kpx_cmul_c(spec->chirp, a, a, n);
   if (kpx_status status = convolve(spec, a, n)) return status;
   kpx_cmul_c(spec->chirp, a, a, n);
-  for (int64_t k = 0; k < n; ++k) {
-    store(dst_re + k, a[2 * k]);
-    store(dst_im + k, a[2 * k + 1]);
-  }
+  kpx_c_to_split(a, dst_re, dst_im, n);
   mirror<dir>(dst_re, n);
   mirror<dir>(dst_im, n);
   return KPX_OK;

@@ -18,19 +18,43 @@ inline void kpx_free(void *block) { zelk_dft_kpxFree(block); }
 
 // The vector services check their pointers, then the count, which must be 1 or more. The source comes first.
 kpx_status kpx_copy_bytes(const void *src, void *dst, int64_t bytes);
-kpx_status kpx_set_bytes(int32_t value, void *dst, int64_t bytes);
 template <class T> kpx_status kpx_copy(const T *src, T *dst, int64_t count) {
   return kpx_copy_bytes(src, dst, count * int64_t(sizeof(T)));
 }
-template <class T> kpx_status kpx_zero(T *dst, int64_t count) {
-  return kpx_set_bytes(0, dst, count * int64_t(sizeof(T)));
+
+// 64 bytes that are repeated over a region. Backwards, the region's start is what stays in the cache.
+struct alignas(32) kpx_pattern { char bytes[64]; };
+kpx_status kpx_repeat(const kpx_pattern &pattern, void *dst, int64_t bytes, bool backwards);
+// `count` copies of a value of 1, 2, 4, 8 or 16 bytes, at any address.
+template <class E> kpx_status kpx_set(E value, void *dst, int64_t count) {
+  kpx_pattern pattern;
+  for (size_t i = 0; i < sizeof pattern; i += sizeof(E)) std::memcpy(pattern.bytes + i, &value, sizeof(E));
+  return kpx_repeat(pattern, dst, count * int64_t(sizeof(E)), true);
 }
+inline kpx_status kpx_set_bytes(int32_t value, void *dst, int64_t bytes) { return kpx_set(char(value), dst, bytes); }
+template <class T> kpx_status kpx_zero(T *dst, int64_t count) {
+  return kpx_repeat({}, dst, count * int64_t(sizeof(T)), false);
+}
+// Unchecked, and always the same way: a copy through registers, and zeros by one string instruction.
+void kpx_copy_vec(const void *src, void *dst, int64_t bytes);
+void kpx_zero_str(void *dst, int64_t bytes);
+
 // A factor of 1 changes nothing, one of 0 clears the array whatever it holds.
 template <class T> kpx_status kpx_mul_const(T factor, T *x, int64_t count);
 
-// Products of `count` complex numbers: dst = src * table, fused; dst may be src.
+// Arrays of `count` complex numbers. The destination may be a source, but not of the flip.
+//
+// dst = src * table, fused.
 template <class T> kpx_status kpx_cmul_c(const T *table, const T *src, T *dst, int64_t count);
+// c = a * b, each product and each sum rounded.
+template <class T> void kpx_mul_c(const T *a, const T *b, T *c, int64_t count);
+// Conjugates, in the same or in reverse order. Also of int16_t: the conjugate of -32768i is 32767i.
 template <class T> kpx_status kpx_conj_c(const T *src, T *dst, int64_t count);
+template <class T> void kpx_conj_flip_c(const T *src, T *dst, int64_t count);
+// Between interleaved and split numbers.
+template <class T> void kpx_split_to_c(const T *re, const T *im, T *dst, int64_t count);
+template <class T> void kpx_c_to_split(const T *src, T *re, T *im, int64_t count);
+
 // b *= a for real spectra of n numbers in the paired layout, each product and each sum rounded.
 template <class T> kpx_status kpx_mul_packed(const T *a, T *b, int32_t n);
 

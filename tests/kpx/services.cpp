@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <complex>
 
 #include "core/zelk_core_settings.h"
 #include "tests/support/fill.h"
@@ -24,6 +25,10 @@ TEST(services, copy_and_fill_every_byte) {
       ASSERT_EQ(to.values(), pattern);
       EXPECT_EQ(kpx_zero(to.data(), bytes), KPX_OK);
       ASSERT_EQ(to.values(), std::vector<uint8_t>(bytes, 0));
+      kpx_copy_vec(pattern.data(), to, bytes);
+      ASSERT_EQ(to.values(), pattern);
+      kpx_zero_str(to, bytes);
+      ASSERT_EQ(to.values(), std::vector<uint8_t>(bytes, 0));
     }
   }
   // Larger than any cache, so that the fill goes past it.
@@ -34,6 +39,21 @@ TEST(services, copy_and_fill_every_byte) {
     EXPECT_EQ(std::count(large.begin(), large.end(), 9), cache + 99);
     EXPECT_EQ(large.front() + large.back(), 2);
   }
+}
+
+template <class E> static void expect_repeated(E value) {
+  for (size_t count : {1, 3, 31, 5000}) {
+    for (size_t odd : {0, 3, 8}) {
+      guarded<E> to(count, odd);
+      EXPECT_EQ(kpx_set(value, to, count), KPX_OK);
+      EXPECT_EQ(to.values(), std::vector<E>(count, value)) << sizeof(E) << " bytes each, " << odd << " off";
+    }
+  }
+}
+TEST(services, repeat_a_value_at_any_address) {
+  expect_repeated<int16_t>(0x1234);
+  expect_repeated(0x12345678);
+  expect_repeated(std::complex<double>(1, -2));
 }
 
 TEST(services, multiply_by_a_constant) {
@@ -53,20 +73,45 @@ TEST(services, multiply_by_a_constant) {
 
 TEST(services, multiply_complex_arrays) {
   for (int n : {1, 2, 3, 7, 8}) {
-    const guarded<float> a(whole_numbers<float>(2 * n, 1)), b(whole_numbers<float>(2 * n, 2));
-    guarded<float> c(2 * n, 1), packed(b);
-    EXPECT_EQ(kpx_cmul_c<float>(a, b, c, n), KPX_OK);
+    const guarded<float> a(rough_numbers<float>(2 * n, 1)), b(rough_numbers<float>(2 * n, 2));
+    guarded<float> fused(2 * n, 1), rounded(2 * n, 1), packed(b);
+    EXPECT_EQ(kpx_cmul_c<float>(a, b, fused, n), KPX_OK);
+    kpx_mul_c<float>(a, b, rounded, n);
     EXPECT_EQ(kpx_mul_packed<float>(a, packed, 2 * n), KPX_OK);
-    const std::vector<float> found = c.values();
-    for (int k = 0; k < n; ++k) {
-      const float re = a[2 * k] * b[2 * k] - a[2 * k + 1] * b[2 * k + 1];
-      const float im = a[2 * k] * b[2 * k + 1] + a[2 * k + 1] * b[2 * k];
-      EXPECT_EQ(found[2 * k], re);
-      EXPECT_EQ(found[2 * k + 1], im);
+    const std::vector<float> f = fused.values(), r = rounded.values();
+    for (int k = 0; k < 2 * n; k += 2) {
+      const float across_re = a[k + 1] * b[k + 1], across_im = a[k + 1] * b[k];
+      EXPECT_EQ(f[k], std::fma(a[k], b[k], -across_re));
+      EXPECT_EQ(f[k + 1], std::fma(a[k], b[k + 1], across_im));
+      EXPECT_EQ(r[k], a[k] * b[k] - across_re);
+      EXPECT_EQ(r[k + 1], a[k] * b[k + 1] + across_im);
       // The first two numbers of a packed spectrum are real.
-      EXPECT_EQ(packed[2 * k], k ? re : a[0] * b[0]);
-      EXPECT_EQ(packed[2 * k + 1], k ? im : a[1] * b[1]);
+      EXPECT_EQ(packed[k], k ? r[k] : a[0] * b[0]);
+      EXPECT_EQ(packed[k + 1], k ? r[k + 1] : a[1] * b[1]);
     }
+  }
+}
+
+template <class T> class conjugates : public testing::Test {};
+using numbers = testing::Types<float, double, int16_t>;
+TYPED_TEST_SUITE(conjugates, numbers);
+
+TYPED_TEST(conjugates, in_either_order) {
+  using T = TypeParam;
+  for (int n : {1, 2, 3, 7, 8, 19}) {
+    std::vector<T> x = whole_numbers<T>(2 * n), same(2 * n), reversed(2 * n);
+    x[1] = std::numeric_limits<T>::lowest();
+    for (int k = 0; k < n; ++k) {
+      same[2 * k] = reversed[2 * (n - 1 - k)] = x[2 * k];
+      same[2 * k + 1] = reversed[2 * (n - 1 - k) + 1] = k ? T(-x[2 * k + 1]) : std::numeric_limits<T>::max();
+    }
+    guarded<T> in(x, 1), out(2 * n, 1);
+    kpx_conj_flip_c<T>(in, out, n);
+    EXPECT_EQ(out.values(), reversed);
+    EXPECT_EQ(kpx_conj_c<T>(in, out, n), KPX_OK);
+    EXPECT_EQ(out.values(), same);
+    EXPECT_EQ(kpx_conj_c<T>(in, in, n), KPX_OK);
+    EXPECT_EQ(in.values(), same);
   }
 }
 
