@@ -90,10 +90,11 @@ template <int taps, class V, class Product> static ZELK_INLINE V add_taps(V out,
 template <int taps> static void sweep(const double *x, int64_t n, const double *h, double *out) {
   using V = reg<double>;
   V tap[taps];
-  for (int r = 0; r < taps; ++r) tap[r] = broadcast<V>(h[r]);
+  for (int r = 0; r < taps; ++r) tap[r] = broadcast<V>(load<double>(h + r));
   // The ends, where some taps have no input.
   auto at_end = [=](int64_t m) {
-    out[m] = add_taps<taps>(out[m], [=](int r) { return m - r >= 0 && m - r < n ? x[m - r] * h[r] : 0.0; });
+    out[m] = add_taps<taps>(
+        out[m], [=](int r) { return m - r >= 0 && m - r < n ? load<double>(x + m - r) * load<double>(h + r) : 0.0; });
   };
   int64_t m = 0;
   for (; m < taps - 1; ++m) at_end(m);
@@ -106,9 +107,10 @@ template <int taps> static void sweep(const double *x, int64_t n, const double *
 }
 
 void kpx_conv_direct_acc_d(const double *x, int32_t n, const double *h, int32_t nh, double *out) {
-  if (n < 8) {
+  if (n < 8 || reinterpret_cast<uintptr_t>(out) % sizeof(double)) { // tap by tap, which rounds in another order
     for (int32_t j = 0; j < nh; ++j) {
-      for (int32_t i = 0; i < n; ++i) out[i + j] += x[i] * h[j];
+      for (int32_t i = 0; i < n; ++i)
+        store(out + i + j, load<double>(out + i + j) + load<double>(x + i) * load<double>(h + j));
     }
     return;
   }

@@ -42,7 +42,12 @@ template <class T> const void *kpx_dft_direct_table(int64_t length, kpx_roots<T>
 
 template <class T> bool kpx_dft_factorize(kpx_dft_spec<T> *spec, int64_t n) {
   int count = 0;
-  auto append = [&](int64_t radix) { spec->factors[count++].radix = int32_t(radix); };
+  auto append = [&](int64_t radix) {
+    if (radix == 3 && count == 1 && spec->factors[0].radix == 2)
+      spec->factors[0].radix = 6;
+    else
+      spec->factors[count++].radix = int32_t(radix);
+  };
   int64_t rest = n;
   for (; rest % 4 == 0; rest /= 4) append(4);
   if (rest % 2 == 0) { // the odd one out comes first
@@ -50,12 +55,9 @@ template <class T> bool kpx_dft_factorize(kpx_dft_spec<T> *spec, int64_t n) {
     spec->factors[0].radix = 2;
     rest /= 2;
   }
-  for (int64_t j = 3; rest >= 9 && j * j <= rest;) {
+  for (int64_t j = 3; j * j <= rest;) {
     if (rest % j == 0) {
-      if (j == 3 && count == 1 && spec->factors[0].radix == 2)
-        spec->factors[0].radix = 6;
-      else
-        append(j);
+      append(j);
       rest /= j;
     } else if (j > kpx_limits<T>::trial_divisor) {
       return false;

@@ -18,9 +18,7 @@ kpx_status kpx_copy_bytes(const void *src, void *dst, int64_t bytes) {
   return KPX_OK;
 }
 
-void kpx_zero_str(void *dst, int64_t bytes) {
-  asm volatile("rep stosb" : "+D"(dst), "+c"(bytes) : "a"(0) : "memory");
-}
+void kpx_zero_str(void *dst, int64_t bytes) { asm volatile("rep stosb" : "+D"(dst), "+c"(bytes) : "a"(0) : "memory"); }
 
 using bytes32 = reg<float>; // raw bytes
 

@@ -23,7 +23,9 @@ template <class T> kpx_status kpx_copy(const T *src, T *dst, int64_t count) {
 }
 
 // 64 bytes that are repeated over a region. Backwards, the region's start is what stays in the cache.
-struct alignas(32) kpx_pattern { char bytes[64]; };
+struct alignas(32) kpx_pattern {
+  char bytes[64];
+};
 kpx_status kpx_repeat(const kpx_pattern &pattern, void *dst, int64_t bytes, bool backwards);
 // `count` copies of a value of 1, 2, 4, 8 or 16 bytes, at any address.
 template <class E> kpx_status kpx_set(E value, void *dst, int64_t count) {

@@ -69,6 +69,15 @@ TEST(direct_convolution, rounds_in_its_own_order) {
     }
   }
   ASSERT_EQ(yd.values(), expected);
+
+  // Outputs off their natural place take tap after tap.
+  guarded<double> off(rough_numbers<double>(outputs, 5), 4);
+  expected = off.values();
+  kpx_conv_direct_acc_d(xd, nx, hd, nh, off);
+  for (int j = 0; j < nh; ++j) {
+    for (int i = 0; i < nx; ++i) expected[i + j] += xd[i] * hd[j];
+  }
+  ASSERT_EQ(off.values(), expected);
 }
 
 TYPED_TEST(convolution, reports_what_it_cannot_do) {

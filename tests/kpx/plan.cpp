@@ -40,6 +40,13 @@ TEST(plan, factors_in_the_order_of_the_stages) {
   }
 }
 
+TEST(plan, may_be_a_single_factor) {
+  kpx_dft_spec<double> spec{};
+  ASSERT_TRUE(kpx_dft_factorize(&spec, 6));
+  EXPECT_EQ(spec.factors[0].radix, 6);
+  EXPECT_EQ(spec.factor_top, -1);
+}
+
 TEST(plan, of_360_points) {
   std::vector<double> roots(2 * 360 + 8);
   double *base = kpx_align(roots.data());
