@@ -118,8 +118,9 @@ ZELK_INLINE void butterfly4(C &x0, C &x1, C &x2, C &x3, [[maybe_unused]] typenam
 }
 
 // Where the odd outputs of eight points are multiplied by sqrt(1/2) differs between the families: the first
-// differences, each rounded; the odd inputs' results, each rounded or in one fused step; the last sums, fused.
-enum class eighths { differences, results, fused_results, fused_sums };
+// differences, each rounded; the odd inputs' results before or after their parts are added, each rounded, or in one
+// fused step; the last sums, fused.
+enum class eighths { differences, parts, results, fused_results, fused_sums };
 
 // root_half: sqrt(1/2), in the rounding that the family fixes.
 template <kpx_dir dir, eighths form, bool scaled = false, class C>
@@ -154,7 +155,12 @@ ZELK_INLINE void butterfly8(C *x, typename C::real root_half, [[maybe_unused]] t
   } else {
     const C t3 = turn<dir>(b[3]);
     C d1 = b[1] + t3, d3 = b[1] - t3;
-    if constexpr (form == eighths::fused_results) {
+    if constexpr (form == eighths::parts) {
+      d1 = root_half * d1;
+      d3 = -root_half * d3;
+      d1 = d1 + turn<dir>(d1);
+      d3 = d3 - turn<dir>(d3);
+    } else if constexpr (form == eighths::fused_results) {
       d1 = fma(root_half, d1, root_half * turn<dir>(d1));
       d3 = fma(-root_half, d3, root_half * turn<dir>(d3));
     } else {

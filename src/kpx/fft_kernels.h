@@ -13,8 +13,10 @@ void kpx_fft_medium_c(const kpx_fft_spec<T> *spec, const T *src, T *dst, int ord
 template <class T, kpx_dir dir> void kpx_fft_medium_split(const kpx_fft_spec<T> *spec, const T *src_re, const T *src_im,
                                                           T *dst_re, T *dst_im, int order, T *work);
 
-// The rows of a large transform: the input is in reverse bit order already. Interleaved ones end in the working layout.
-template <class T, kpx_dir dir> void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work);
+// The rows of a large transform: the input is in reverse bit order already. Interleaved ones end in the working layout,
+// or interleaved again.
+template <class T, kpx_dir dir, kpx_layout to>
+void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work);
 template <class T, kpx_dir dir>
 void kpx_fft_large_leaf_split(const kpx_fft_spec<T> *spec, T *row_re, T *row_im, int order, T *work);
 

@@ -1,16 +1,12 @@
 // Transforms that don't fit the caches. The input is put into reverse bit order tile by tile. Seen as 2^columns rows,
 // each row is transformed by itself; then the rows are combined in column tiles, which are copied into the work buffer
 // for all their passes. Interleaved data stay in the working layout between the rows and the last scatter.
-#include <utility>
-
+#include "kpx/bit_reversal.h"
 #include "kpx/fft_kernels.h"
 
 namespace zelk {
 
 // ---- reverse bit order ----
-
-// An element of an array whose values don't matter: a complex or a real number.
-template <int bytes> struct raw { char data[bytes]; };
 
 // A square of 2^(2 * tile_bits) elements.
 template <class T> static constexpr int side = 1 << kpx_limits<T>::tile_bits;
@@ -22,24 +18,6 @@ template <int size, class E> static void copy_square(const E *from, int64_t from
 #pragma GCC unroll 8
     for (int i = 0; i < size; i += width) store(to + i, load<reg<float>>(from + i));
   }
-}
-
-// Moves element i of n = 2^m to the reverse of its m bits. `pairs` lists four times the middle bits of the elements to
-// exchange, then of those that stay (see fft_tables.cpp): with the first and the last bit, every entry covers four.
-template <class E> static void reverse_tile(E *data, int64_t n, const int32_t *pairs) {
-  E *upper = data + n / 2;
-  for (; *pairs; pairs += 2) {
-    const int64_t a = pairs[0] / 2, b = pairs[1] / 2;
-    std::swap(data[a], data[b]);
-    std::swap(data[a + 1], upper[b]);
-    std::swap(upper[a], data[b + 1]);
-    std::swap(upper[a + 1], upper[b + 1]);
-  }
-  int64_t a = 0;
-  do {
-    std::swap(data[a + 1], upper[a]);
-    a = *++pairs / 2;
-  } while (a);
 }
 
 // Puts 2^order elements into reverse bit order. `work` holds two tiles.
@@ -60,10 +38,10 @@ static void reverse(const kpx_fft_spec<T> *spec, const E *src, E *dst, int order
     const int64_t here = k * s, there = offsets[k];
     if (src == dst && here > there) continue; // exchanged already
     copy_square<s>(src + there, row, first, s);
-    reverse_tile(first, s * s, pairs);
+    kpx_bitrev_inplace(first, s * s, pairs);
     if (src == dst && here != there) {
       copy_square<s>(src + here, row, second, s);
-      reverse_tile(second, s * s, pairs);
+      kpx_bitrev_inplace(second, s * s, pairs);
       copy_square<s>(second, s, dst + there, row);
     }
     copy_square<s>(first, s, dst + here, row);
@@ -168,7 +146,7 @@ static void stages(const kpx_fft_spec<T> *spec, kpx_fft_target<T> data, int orde
     if constexpr (split)
       kpx_fft_large_leaf_split<T, dir>(spec, re, im, row_order, work);
     else
-      kpx_fft_large_leaf_c<T, dir>(spec, re, row_order, work);
+      kpx_fft_large_leaf_c<T, dir, kpx_layout::working>(spec, re, row_order, work);
     if (kpx_scales<dir>(spec)) {
       kpx_mul_const(spec->scale, re, split ? row : 2 * row);
       if (split) kpx_mul_const(spec->scale, im, row);
@@ -190,14 +168,14 @@ static void stages(const kpx_fft_spec<T> *spec, kpx_fft_target<T> data, int orde
 
 template <class T, kpx_dir dir>
 void kpx_fft_large_c(const kpx_fft_spec<T> *spec, const T *src, T *dst, int order, T *work) {
-  using E = raw<2 * sizeof(T)>;
+  using E = kpx_raw<2 * sizeof(T)>;
   reverse(spec, reinterpret_cast<const E *>(src), reinterpret_cast<E *>(dst), order, work);
   stages<T, dir, kpx_data::interleaved>(spec, {dst, nullptr}, order, 0, work);
 }
 
 template <class T, kpx_dir dir> void kpx_fft_large_split(const kpx_fft_spec<T> *spec, const T *src_re, const T *src_im,
                                                          T *dst_re, T *dst_im, int order, T *work) {
-  using E = raw<sizeof(T)>;
+  using E = kpx_raw<sizeof(T)>;
   reverse(spec, reinterpret_cast<const E *>(src_re), reinterpret_cast<E *>(dst_re), order, work);
   reverse(spec, reinterpret_cast<const E *>(src_im), reinterpret_cast<E *>(dst_im), order, work);
   stages<T, dir, kpx_data::split>(spec, {dst_re, dst_im}, order, 0, work);

@@ -22,7 +22,8 @@ static void first_pass(const T *src_re, const T *src_im, T *a, int64_t n, const 
       else
         x[q] = {load<V>(src_re + at), load<V>(src_im + at)};
     }
-    butterfly<dir, radix>(x, kpx_fft_root_half<T>);
+    butterfly<dir, radix, from == kpx_data::interleaved ? eighths::differences : eighths::parts>(x,
+                                                                                                 kpx_fft_root_half<T>);
 #pragma GCC unroll 2
     for (int u = 0; u < radix; u += 4) {
       V group[8] = {x[u].re, x[u + 1].re, x[u + 2].re, x[u + 3].re, x[u].im, x[u + 1].im, x[u + 2].im, x[u + 3].im};
@@ -98,12 +99,12 @@ template <class T, kpx_dir dir> void kpx_fft_medium_split(const kpx_fft_spec<T> 
 
 // ---- rows of the large path ----
 
-template <class T, kpx_dir dir> void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work) {
+template <class T, kpx_dir dir, kpx_layout to>
+void kpx_fft_large_leaf_c(const kpx_fft_spec<T> *spec, T *row, int order, T *work) {
   T *a = aligned(row) ? row : work;
-  kpx_fft_run<T, dir, kpx_layout::working>(
-      a, {row, nullptr}, order, spec->twiddle_table, [=](int64_t from, int64_t count) {
-        ordered_first_pass<T, dir, kpx_data::interleaved>(row + 2 * from, nullptr, a + 2 * from, count);
-      });
+  kpx_fft_run<T, dir, to>(a, {row, nullptr}, order, spec->twiddle_table, [=](int64_t from, int64_t count) {
+    ordered_first_pass<T, dir, kpx_data::interleaved>(row + 2 * from, nullptr, a + 2 * from, count);
+  });
 }
 
 template <class T, kpx_dir dir>
@@ -117,7 +118,8 @@ void kpx_fft_large_leaf_split(const kpx_fft_spec<T> *spec, T *row_re, T *row_im,
 #define KERNELS(T, dir)                                                                                                \
   template void kpx_fft_medium_c<T, dir>(const kpx_fft_spec<T> *, const T *, T *, int, T *);                           \
   template void kpx_fft_medium_split<T, dir>(const kpx_fft_spec<T> *, const T *, const T *, T *, T *, int, T *);       \
-  template void kpx_fft_large_leaf_c<T, dir>(const kpx_fft_spec<T> *, T *, int, T *);                                  \
+  template void kpx_fft_large_leaf_c<T, dir, kpx_layout::working>(const kpx_fft_spec<T> *, T *, int, T *);             \
+  template void kpx_fft_large_leaf_c<T, dir, kpx_layout::interleaved>(const kpx_fft_spec<T> *, T *, int, T *);         \
   template void kpx_fft_large_leaf_split<T, dir>(const kpx_fft_spec<T> *, T *, T *, int, T *);
 KERNELS(float, kpx_dir::fwd)
 KERNELS(float, kpx_dir::inv)

@@ -130,11 +130,12 @@ ZELK_INLINE void store_result(kpx_fft_target<lane_type<V>> target, int64_t posit
   }
 }
 
-template <kpx_dir dir, int radix, class C> ZELK_INLINE void butterfly(C *x, typename C::real root_half) {
+template <kpx_dir dir, int radix, eighths form = eighths::fused_sums, class C>
+ZELK_INLINE void butterfly(C *x, typename C::real root_half) {
   if constexpr (radix == 4)
     butterfly4<dir>(x[0], x[1], x[2], x[3]);
   else
-    butterfly8<dir, eighths::fused_sums>(x, root_half);
+    butterfly8<dir, form>(x, root_half);
 }
 
 // A twiddled pass over n positions, in place or into another array. `twiddles` is its first record.
