@@ -123,10 +123,7 @@ kpx_status kpx_dft_create(kpx_dft_spec<T> **out, int32_t n, int32_t flag, int32_
 }
 
 template <class T, kpx_data data> kpx_status kpx_dft_free(kpx_dft_spec<T> *spec) {
-  if (kpx_status status = kpx_check(spec, kpx_dft_kind<T, data>)) return status;
-  spec->kind = 0;
-  if (spec->owned) kpx_free(spec->self);
-  return KPX_OK;
+  return kpx_release(spec, kpx_dft_kind<T, data>);
 }
 
 template <class T, kpx_data data> kpx_status kpx_dft_get_buf_size(const kpx_dft_spec<T> *spec, int32_t *bytes) {

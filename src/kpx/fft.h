@@ -2,7 +2,7 @@
 // are as for kpx_dft_spec.
 #pragma once
 
-#include "kpx/kpx.h"
+#include "kpx/services.h"
 
 namespace zelk {
 
@@ -30,6 +30,14 @@ template <class Spec, class... T> kpx_status kpx_check(const Spec *spec, int32_t
   if (!spec) return KPX_NULL_POINTER;
   if (spec->kind != kind) return KPX_WRONG_KIND;
   return (data && ...) ? KPX_OK : KPX_NULL_POINTER;
+}
+
+// Ends a spec's life, and frees it if a create call made it.
+template <class Spec> kpx_status kpx_release(Spec *spec, int32_t kind) {
+  if (kpx_status status = kpx_check(spec, kind)) return status;
+  spec->kind = 0;
+  if (spec->owned) kpx_free(spec->self);
+  return KPX_OK;
 }
 
 // Reads a normalisation flag for a transform of n points; false unless it is exactly one of the four.

@@ -97,10 +97,7 @@ template <class T> kpx_status kpx_fft_create_r(kpx_fft_spec<T> **out, int32_t or
 }
 
 template <class T> kpx_status kpx_fft_free_r(kpx_fft_spec<T> *spec) {
-  if (kpx_status status = kpx_check(spec, kind_of<T, kpx_data::real>)) return status;
-  spec->kind = 0;
-  if (spec->owned) kpx_free(spec->self);
-  return KPX_OK;
+  return kpx_release(spec, kind_of<T, kpx_data::real>);
 }
 
 // ---- computing ----
