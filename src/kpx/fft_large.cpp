@@ -28,8 +28,8 @@ static void reverse(const kpx_fft_spec<T> *spec, const E *src, E *dst, int order
   const int32_t *offsets = spec->bitrev_table, *pairs = offsets + tiles;
   E *first = static_cast<E *>(work), *second = first + s * s;
 
-  // The longest arrays are copied as a whole: then only one of them is walked in far strides.
-  constexpr int longest_direct = 22;
+  // Arrays beyond the caches are copied as a whole first: then only one of them is walked in far strides.
+  constexpr int longest_direct = kpx_limits<T>::last_medium_order + 1;
   if (src != dst && sizeof(E) == 2 * sizeof(T) && order > longest_direct) {
     kpx_copy(src, dst, n);
     src = dst;
