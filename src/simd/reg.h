@@ -131,15 +131,22 @@ template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
   }
 }
 
-// a, b, a, b ...: one complex constant for every element of a register.
-template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
-  const V x = broadcast<V>(a), y = broadcast<V>(b);
+// The real parts of x with the imaginary parts of y.
+template <class V> ZELK_INLINE V alternate(V x, V y) {
   if constexpr (lanes<V> == 8)
     return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
   else if constexpr (lanes<V> == 4)
     return __builtin_shufflevector(x, y, 0, 5, 2, 7);
   else
+    return V{x[0], y[1]};
+}
+
+// a, b, a, b ...: one complex constant for every element of a register.
+template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
+  if constexpr (lanes<V> == 2)
     return V{a, b};
+  else
+    return alternate(broadcast<V>(a), broadcast<V>(b));
 }
 
 template <class V> ZELK_INLINE auto low_half(V v) {
