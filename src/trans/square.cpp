@@ -29,9 +29,20 @@ static ZELK_INLINE void exchange_blocks(T *a, int64_t lda, int64_t i, int64_t j,
   constexpr int w = tile_width<T>;
   const int64_t line = i * block<T>, position = j * block<T>;
   exchange_tiles(a, lda, line, position, f);
-  exchange_tiles(a, lda, line, position + w, f);
   if (i != j) exchange_tiles(a, lda, line + w, position, f);
   exchange_tiles(a, lda, line + w, position + w, f);
+  exchange_tiles(a, lda, line, position + w, f);
+}
+
+// Asks for `height` blocks of a column, and for their mirror images.
+template <class T>
+static ZELK_INLINE void fetch_blocks(T *a, int64_t lda, int64_t row, int64_t column, int64_t height) {
+  for (int64_t i = 0; i < height * block<T>; ++i)
+    _mm_prefetch(place(a, lda, row * block<T> + i, column * block<T>), _MM_HINT_T1);
+  for (int64_t i = 0; i < block<T>; ++i) {
+    for (int64_t j = 0; j < height; ++j)
+      _mm_prefetch(place(a, lda, column * block<T> + i, (row + j) * block<T>), _MM_HINT_T1);
+  }
 }
 
 // Lines from `first` on, and the positions from `first` on in the lines before them.
@@ -47,22 +58,36 @@ template <class T, class F> static void exchange_edge(T *a, int64_t n, int64_t l
   }
 }
 
-template <class T, class F> static void exchange(int64_t n, T *a, int64_t lda, const F f) {
-  const int64_t blocks = n / block<T>;
-  for (int64_t i = 0; i < blocks; ++i) {
-    for (int64_t j = i; j < blocks; ++j) exchange_blocks(a, lda, i, j, f);
+// One thread's share of the whole blocks. They are taken in panels, to use what the processor fetches around them. A
+// panel is answerable for the half of the others that follows it cyclically: so all have as much to do, and no two
+// threads write the same element.
+template <class T, class F>
+static void exchange_share(int64_t n, T *a, int64_t lda, int thread, int threads, const F f) {
+  // Lines that lie pages apart compete for the same places in the caches.
+  const int64_t side = lda * sizeof(T) % 4096 == 0 ? 2 : 4;
+  const int64_t blocks = n / block<T>, panels = (blocks + side - 1) / side, half = panels / 2;
+  const bool far = n * n * int64_t(sizeof(T)) > 1 << 20;
+  for (int64_t i = thread; i < panels; i += threads) {
+    const int64_t first = i * side, height = std::min(side, blocks - first);
+    const int64_t others = i < half ? half : panels - half - 1;
+    for (int64_t k = 0; k <= others; ++k) {
+      const int64_t start = (i + k) % panels * side;
+      for (int64_t column = start; column < std::min(start + side, blocks); ++column) {
+        if (far) fetch_blocks(a, lda, first, column + side, height);
+        for (int64_t row = first; row < first + height && (k > 0 || row <= column); ++row)
+          exchange_blocks(a, lda, row, column, f);
+      }
+    }
   }
-  exchange_edge(a, n, lda, blocks * block<T>, f);
 }
 
-// One thread's share of the whole blocks. A block line is answerable for the half of the others that follows it
-// cyclically, so all have as much to do, and no two threads write the same element.
+template <class T, class F> static void exchange(int64_t n, T *a, int64_t lda, const F f) {
+  exchange_share(n, a, lda, 0, 1, f);
+  exchange_edge(a, n, lda, n / block<T> * block<T>, f);
+}
+
 template <class T> static void imatcopy_square_t_worker ZELK_SQUARE_WORKER_ARGS(T) {
-  const int64_t blocks = n / block<T>, half = blocks / 2;
-  for (int64_t i = thread; i < blocks; i += threads) {
-    const int64_t others = i < half ? half : blocks - half - 1;
-    for (int64_t j = 0; j <= others; ++j) exchange_blocks(a, lda, i, (i + j) % blocks, moved{});
-  }
+  exchange_share(n, a, lda, thread, threads, moved{});
 }
 
 template <class T> static constexpr int(*square_driver) ZELK_SQUARE_ARGS(T) = nullptr;

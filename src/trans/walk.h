@@ -62,14 +62,42 @@ ZELK_INLINE void store_tile(matrix<T> out, const F &f, const Tile &...t) {
   }
 }
 
+// The processor doesn't foresee short pieces of one line after another.
+template <int rows, class T> ZELK_INLINE void fetch_ahead(const matrix<T> &m, int64_t length) {
+  if (m.step != 1) return;
+#pragma GCC unroll 8
+  for (int i = 4 * rows; i < 5 * rows; ++i) {
+    for (int64_t j = 0; j < length; j += 64 / sizeof(T)) _mm_prefetch(m.from(i, j).p, _MM_HINT_T1);
+  }
+}
+
 // Whole tiles, `rows` lines high.
 template <bool streams, int rows, class T, class F, class... In>
 void walk_tiles(int64_t lines, int64_t length, matrix<T> out, const F f, const In... in) {
   constexpr int w = tile_width<T>;
   for (int64_t i = 0; i < lines; i += rows) {
+    if constexpr (rows > 1) {
+      if (!streams) fetch_ahead<rows>(out.from(i, 0), length);
+      (fetch_ahead<rows>(in.from(i, 0), length), ...);
+    }
     for (int64_t j = 0; j < length; j += w)
       store_tile<streams, rows>(out.from(i, j), f, in.from(i, j).template load_tile<rows>()...);
   }
+}
+
+// Whole tiles from position `lead` on, the elements around them one by one.
+template <int rows, class T, class F, class... In>
+void walk_block(int64_t lines, int64_t length, int64_t lead, bool streams, matrix<T> out, const F f, const In... in) {
+  constexpr int w = tile_width<T>;
+  lead = std::min(lead, length);
+  const int64_t height = lines / rows * rows, width = (length - lead) / w * w, end = lead + width;
+  walk_elements(lines, lead, out, f, in...);
+  if (streams)
+    walk_tiles<true, rows>(height, width, out.from(0, lead), f, in.from(0, lead)...);
+  else
+    walk_tiles<false, rows>(height, width, out.from(0, lead), f, in.from(0, lead)...);
+  walk_elements(lines - height, width, out.from(height, lead), f, in.from(height, lead)...);
+  walk_elements(lines, length - end, out.from(0, end), f, in.from(0, end)...);
 }
 
 } // namespace detail
@@ -82,38 +110,29 @@ inline constexpr int64_t streaming_bytes = 8 << 20;
 // operand that it doesn't overtake.
 template <class T, class F, class... In>
 void walk(int64_t lines, int64_t length, matrix<T> out, const F f, const In... in) {
-  constexpr int w = tile_width<T>, cache_line = 64;
   constexpr bool turns = (std::is_same_v<In, operand<reading::across, T>> || ...);
-  constexpr int rows = turns ? w : 1;
-  // A strip of a transposed operand is read along its lines, some of them side by side; whole cache lines are written.
-  constexpr int64_t strip = turns ? 16384 / sizeof(T) : 1, chunk = 2 * cache_line / sizeof(T);
-
   const bool in_registers = out.step == 1 && (in.fits_registers() && ...);
-  const bool aligned =
-      reinterpret_cast<uintptr_t>(out.p) % sizeof(T) == 0 && (!turns || out.line * sizeof(T) % 32 == 0);
+  const bool without_gaps = out.line == length && ((in.line == length) && ...);
+  if (!turns && in_registers && without_gaps) { // all lines are one
+    length *= lines;
+    lines = 1;
+  }
+  // Tiles begin at cache lines where they can. Those of a transposition can when they do so on every line.
+  const bool aligned = uintptr_t(out.p) % sizeof(T) == 0 && (!turns || out.line * sizeof(T) % 32 == 0);
   const bool streams = in_registers && aligned && lines * length * int64_t(sizeof(T)) >= streaming_bytes;
 
-  for (int64_t i0 = 0; i0 < lines; i0 += strip) {
-    const int64_t height = std::min(strip, lines - i0);
-    for (int64_t j0 = 0, width; j0 < length; j0 += width) {
-      const matrix<T> to = out.from(i0, j0);
-      int64_t lead = 0; // up to the next cache line
-      if (streams || (turns && aligned)) lead = -reinterpret_cast<uintptr_t>(to.p) % cache_line / sizeof(T);
-      width = std::min(turns ? lead + chunk : length, length - j0);
-      if (!in_registers) {
-        detail::walk_elements(height, width, to, f, in.from(i0, j0)...);
-        continue;
-      }
-      lead = std::min(lead, width);
-      const int64_t whole_height = height / rows * rows, whole_width = (width - lead) / w * w, end = lead + whole_width;
-      detail::walk_elements(height, lead, to, f, in.from(i0, j0)...);
-      if (streams)
-        detail::walk_tiles<true, rows>(whole_height, whole_width, to.from(0, lead), f, in.from(i0, j0 + lead)...);
+  // Some lines of a transposed operand are read side by side, a strip at a time.
+  const int64_t strip = !turns ? 1 : streams ? 2048 : 512, chunk = streams ? 16 : 256 / sizeof(T);
+  for (int64_t i = 0; i < lines; i += strip) {
+    const int64_t height = std::min(strip, lines - i);
+    for (int64_t j = 0, width; j < length; j += width) {
+      const matrix<T> to = out.from(i, j);
+      const int64_t lead = aligned && (turns || streams) ? -uintptr_t(to.p) % 64 / sizeof(T) : 0;
+      width = std::min(turns ? lead + chunk : length, length - j);
+      if (in_registers)
+        detail::walk_block<turns ? tile_width<T> : 1>(height, width, lead, streams, to, f, in.from(i, j)...);
       else
-        detail::walk_tiles<false, rows>(whole_height, whole_width, to.from(0, lead), f, in.from(i0, j0 + lead)...);
-      detail::walk_elements(height - whole_height, whole_width, to.from(whole_height, lead), f,
-                            in.from(i0 + whole_height, j0 + lead)...);
-      detail::walk_elements(height, width - end, to.from(0, end), f, in.from(i0, j0 + end)...);
+        detail::walk_elements(height, width, to, f, in.from(i, j)...);
     }
   }
   if (streams) _mm_sfence(); // another thread may read the output as soon as the caller says so

@@ -62,6 +62,21 @@ TYPED_TEST(copies, every_shape_letter_and_layout) {
   }
 }
 
+// Elements of a line may lie further apart than the lines: such a copy is a transposition.
+TYPED_TEST(copies, interleaved_lines) {
+  using T = TypeParam;
+  const T one = number<T>(1, 0);
+  for (size_t lines : {1, 2, 9}) {
+    for (size_t length : {1, 3, 9}) {
+      const std::vector<T> a = whole_numbers<T>(lines * length);
+      std::vector<T> interleaved(a.size()), turned(a.size());
+      functions<T>::omatcopy2('R', 'N', lines, length, one, a.data(), 1, lines, interleaved.data(), length, 1);
+      functions<T>::omatcopy('R', 'T', length, lines, one, a.data(), lines, turned.data(), length);
+      EXPECT_TRUE(same_bits(interleaved, turned)) << lines << " lines of " << length;
+    }
+  }
+}
+
 // Beyond the size from which outputs are written past the caches.
 TYPED_TEST(copies, large_matrices) {
   const size_t side = size_t(3200 / std::sqrt(sizeof(TypeParam)));
