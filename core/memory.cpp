@@ -19,6 +19,8 @@ int64_t zelk_core_allocations() { return allocations; }
 void *zelk_serv_allocate(size_t bytes, int alignment) {
   if (refuse) return nullptr;
   if (successes_left >= 0 && successes_left-- == 0) return nullptr;
+  // Such sizes come from mistakes, like a negative one, and the address sanitizer ends the program for them.
+  if (bytes > size_t(1) << 39) return nullptr;
   void *block;
   // Exactly the bytes asked, so that a checked build notices one byte too many. 0 bytes get a block of their own.
   if (posix_memalign(&block, alignment < 16 ? 16 : alignment, bytes ? bytes : 1)) return nullptr;

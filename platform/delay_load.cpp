@@ -19,7 +19,7 @@ struct delayed_function {
   std::abort();
 }
 
-static module load_by_name(const char *name) {
+static module_handle load_by_name(const char *name) {
   char16_t wide[path_limit];
   return widen(name, wide, path_limit) ? load_module(wide) : nullptr;
 }
@@ -27,7 +27,7 @@ static module load_by_name(const char *name) {
 // Threads may come here at the same time, for one function or several: all find the same addresses.
 extern "C" __attribute__((visibility("hidden"))) void *zelk_find_delayed_function(delayed_function *function) {
   delayed_module &from = *function->from;
-  std::atomic_ref<module> loaded(from.loaded);
+  std::atomic_ref<module_handle> loaded(from.loaded);
   delay_load_info info = {from.name, function->name, loaded, nullptr};
   const auto notify = [&](delay_notice notice) { return from.notify ? from.notify(notice, &info) : nullptr; };
 

@@ -17,16 +17,16 @@ enum delay_notice : uint32_t { delay_start = 0, delay_before_load = 1, delay_bef
 struct delay_load_info {
   const char *module_name;
   const char *function_name;
-  module loaded;  // null before it is known
-  void *function; // null before it is known
+  module_handle loaded; // null before it is known
+  void *function;       // null before it is known
 };
 
-using delay_notify_hook = module (*)(uint32_t notice, const delay_load_info *info);
+using delay_notify_hook = module_handle (*)(uint32_t notice, const delay_load_info *info);
 
 struct delayed_module {
   const char *name;
   delay_notify_hook notify;
-  module loaded; // null until the first call
+  module_handle loaded; // null until the first call
 };
 
 } // namespace zelk::platform

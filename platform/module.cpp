@@ -17,10 +17,10 @@ static link_map *entry_at(const void *address) {
   return dladdr1(address, &info, reinterpret_cast<void **>(&entry), RTLD_DL_LINKMAP) ? entry : nullptr;
 }
 
-module module_at(const void *address) { return entry_at(address); }
+module_handle module_at(const void *address) { return entry_at(address); }
 
 // Empty on failure.
-static std::string full_path(module m) {
+static std::string full_path(module_handle m) {
   link_map *entry;
   if (!m || dlinfo(m, RTLD_DI_LINKMAP, &entry) != 0) return {};
   // The linker doubles the limit at most: a working folder, and a path in it.
@@ -36,7 +36,7 @@ static std::string full_path(module m) {
   return std::string(text) + "/" + (slash ? slash + 1 : entry->l_name);
 }
 
-int module_path(module m, char16_t *buffer, int size) {
+int module_path(module_handle m, char16_t *buffer, int size) {
   const std::string path = full_path(m);
   const int length = static_cast<int>(path.size());
   if (!length || size < 1) return 0;
@@ -46,7 +46,7 @@ int module_path(module m, char16_t *buffer, int size) {
   return length < size ? length : size;
 }
 
-static module open_module(const char16_t *path, int flags) {
+static module_handle open_module(const char16_t *path, int flags) {
   char narrow[path_limit];
   int length = 0;
   while (length < path_limit && path[length]) {
@@ -59,15 +59,15 @@ static module open_module(const char16_t *path, int flags) {
   return dlopen(narrow, flags);
 }
 
-module loaded_module(const char16_t *path) {
-  module m = open_module(path, RTLD_NOW | RTLD_NOLOAD);
+module_handle loaded_module(const char16_t *path) {
+  module_handle m = open_module(path, RTLD_NOW | RTLD_NOLOAD);
   if (m) dlclose(m);
   return m;
 }
 
-module load_module(const char16_t *path) { return open_module(path, RTLD_NOW | RTLD_LOCAL); }
+module_handle load_module(const char16_t *path) { return open_module(path, RTLD_NOW | RTLD_LOCAL); }
 
-void *function_of_module(module m, const char *name) {
+void *function_of_module(module_handle m, const char *name) {
   void *function = dlsym(m, name);
   return function && entry_at(function) == m ? function : nullptr;
 }

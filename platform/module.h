@@ -6,26 +6,26 @@
 
 namespace zelk::platform {
 
-using module = void *;
+using module_handle = void *;
 
 inline constexpr int path_limit = 260;
 
 // The module that holds an address, or null. No reference is taken.
-module module_at(const void *address);
+module_handle module_at(const void *address);
 
 // Writes the full path of the module's file, cut to the buffer, and returns its length; `size` when it was cut, and 0
 // on failure.
-int module_path(module m, char16_t *buffer, int size);
+int module_path(module_handle m, char16_t *buffer, int size);
 
 // The module loaded from this path, or null. No reference is taken.
-module loaded_module(const char16_t *path);
+module_handle loaded_module(const char16_t *path);
 
 // Loads a module, or finds it loaded. A path without a slash is searched for in the system's way. Null on failure; a
 // path beyond the limit is one.
-module load_module(const char16_t *path);
+module_handle load_module(const char16_t *path);
 
 // A function that the module itself defines, or null. What only its dependencies have doesn't count.
-void *function_of_module(module m, const char *name);
+void *function_of_module(module_handle m, const char *name);
 
 // Widens a text with its terminator and returns the number of characters written, 0 when the buffer is too small.
 int widen(const char *text, char16_t *buffer, int size);

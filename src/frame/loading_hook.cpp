@@ -7,7 +7,7 @@
 
 namespace zelk {
 
-using platform::module;
+using platform::module_handle;
 using platform::path_limit;
 
 // The sibling run-time libraries: their files, and their folders seen from ours.
@@ -40,7 +40,7 @@ char16_t *dll_path_join(char16_t *path, const char16_t *folder, const char *name
 
 int32_t dll_folder_init() {
   if (folder_known) return 1;
-  const module own = platform::module_at(reinterpret_cast<const void *>(&dll_folder_init));
+  const module_handle own = platform::module_at(reinterpret_cast<const void *>(&dll_folder_init));
   if (!own) return 0;
   const int length = platform::module_path(own, own_folder, path_limit);
   if (length == 0 || length >= path_limit) return 0;
@@ -55,12 +55,12 @@ int32_t dll_folder_init() {
 
 static bool begins_with(const char *text, const char *start) { return !std::strncmp(text, start, std::strlen(start)); }
 
-static module load_from(const char16_t *folder, const char *name) {
+static module_handle load_from(const char16_t *folder, const char *name) {
   char16_t path[path_limit];
   return dll_path_join(path, folder, name) ? platform::load_module(path) : nullptr;
 }
 
-module dll_notify_hook(uint32_t notice, const platform::delay_load_info *info) {
+module_handle dll_notify_hook(uint32_t notice, const platform::delay_load_info *info) {
   if (notice != platform::delay_before_load) return nullptr;
   const char *name = info->module_name;
   if (!name) return nullptr;
@@ -80,8 +80,8 @@ module dll_notify_hook(uint32_t notice, const platform::delay_load_info *info) {
   if (sibling_folder) {
     char16_t path[path_limit];
     if (dll_path_join(path, sibling_folder, name)) {
-      if (module loaded = platform::loaded_module(path)) return loaded;
-      if (module loaded = platform::load_module(path)) return loaded;
+      if (module_handle loaded = platform::loaded_module(path)) return loaded;
+      if (module_handle loaded = platform::load_module(path)) return loaded;
     }
   }
   return load_from(own_folder, name);

@@ -9,7 +9,7 @@ namespace zelk {
 
 // Answers the notice before loading with the module of that name from the folder where it belongs; null leaves the
 // module to the system's search, and every other notice to its default.
-platform::module dll_notify_hook(uint32_t notice, const platform::delay_load_info *info);
+platform::module_handle dll_notify_hook(uint32_t notice, const platform::delay_load_info *info);
 
 // Finds the library's own folder and those of its siblings, once: 1 when they are known, 0 when not. The caller holds
 // the folder lock.

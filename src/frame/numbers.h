@@ -1,9 +1,8 @@
 // Integer powers, and conversions to integers that answer -2147483648 for whatever doesn't fit.
 #pragma once
 
-#include <immintrin.h>
-
 #include <cstdint>
+#include <limits>
 
 namespace zelk {
 
@@ -21,18 +20,17 @@ template <class T> T power(T x, int32_t e) {
 inline float spow_int(const float *x, const int32_t *e) { return power(*x, *e); }
 inline double dpow_int(const double *x, const int32_t *e) { return power(*x, *e); }
 
+template <class T> int32_t truncated(T x) {
+  const bool fits = x >= T(-0x1p31) && x < T(0x1p31);
+  return fits ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
+}
+
 // Toward zero.
-inline int32_t sint_trunc(const float *x) { return _mm_cvttss_si32(_mm_set_ss(*x)); }
-inline int32_t dint_trunc(const double *x) { return _mm_cvttsd_si32(_mm_set_sd(*x)); }
+inline int32_t sint_trunc(const float *x) { return truncated(*x); }
+inline int32_t dint_trunc(const double *x) { return truncated(*x); }
 
 // To the nearest, halves away from zero. The sum with one half is rounded to the type of x.
-inline int32_t snint(const float *x) {
-  const float moved = *x > 0 ? *x + 0.5f : *x - 0.5f;
-  return sint_trunc(&moved);
-}
-inline int32_t dnint(const double *x) {
-  const double moved = *x > 0 ? *x + 0.5 : *x - 0.5;
-  return dint_trunc(&moved);
-}
+inline int32_t snint(const float *x) { return truncated(*x > 0 ? *x + 0.5f : *x - 0.5f); }
+inline int32_t dnint(const double *x) { return truncated(*x > 0 ? *x + 0.5 : *x - 0.5); }
 
 } // namespace zelk
