@@ -1,4 +1,6 @@
 // Copies and transpositions out of place.
+#include <bit>
+
 #include "core/zelk_core.h"
 #include "trans/trans.h"
 
@@ -41,7 +43,8 @@ static void scale_in_groups(int64_t lines, int64_t length, zelk_complex_double a
     run(0, lines, length / 4 * 4, length % 4, false);
     return;
   }
-  constexpr int64_t lines_at_once = 512;
+  // Only a power of 2 has nothing but pieces of four. Otherwise a few lines at a time go through all pieces.
+  const int64_t lines_at_once = length >= 4 && std::has_single_bit(uint64_t(length)) ? lines : 16;
   for (int64_t line = 0; line < lines; line += lines_at_once) {
     const int64_t height = std::min(lines_at_once, lines - line);
     int64_t start = 0; // pieces of one kind in a row are one run
