@@ -175,7 +175,7 @@ TYPED_TEST(sums, output_that_is_an_operand) {
         want[i * ldc + j] = plus(product(alpha, c0[i * ldc + j], false), product(beta, c0[i * ldc + j], false));
     }
     guarded<T> c(c0);
-    functions<T>::omatadd('C', 'N', 'T', rows, cols, alpha, c, ldc, beta, c, ldc, c, ldc);
+    functions<T>::omatadd('C', 'N', 'T', rows, cols, alpha, c, 1, beta, c, 1, c, ldc);
     EXPECT_TRUE(same_bits(c.values(), want)) << short_of_memory;
     EXPECT_EQ(zelk_core_live_blocks(), blocks);
   }
