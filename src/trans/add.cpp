@@ -32,72 +32,91 @@ template <class T> struct term {
   int64_t ld;
 };
 
+// A complex sum whose parts can follow different orders.
+template <class T, reading how1, reading how2> struct parted_sum {
+  matrix<T> out;
+  operand<how1, T> first;
+  operand<how2, T> second;
+  T s1, s2;
+  bool conjugates1, conjugates2;
+
+  template <chain order> void add(int64_t i, int64_t j, int64_t lines, int64_t length) const {
+    walk(lines, length, out.from(i, j), complex_sum<T, order>(s1, conjugates1, s2, conjugates2), first.from(i, j),
+         second.from(i, j));
+  }
+};
+
+// Sums along the lines, in pairs of elements that share 16 aligned bytes.
+template <class T, class Sum> static void add_pairs(int64_t lines, int64_t length, const Sum &sum) {
+  using order = chains<T>;
+  if (sizeof(T) == 16) {
+    sum.template add<order::paired>(0, 0, lines, length);
+    return;
+  }
+  // Lines that begin on the same side of a 16-byte boundary go together.
+  const int64_t together = sum.out.line % 2 ? 1 : lines;
+  for (int64_t i = 0; i < lines; i += together) {
+    const int64_t lead = uintptr_t(sum.out.from(i, 0).p) % 16 == 8, pairs = (length - lead) / 2 * 2;
+    sum.template add<order::unpaired>(i, 0, together, lead);
+    sum.template add<order::paired>(i, lead, together, pairs);
+    sum.template add<order::unpaired>(i, lead + pairs, together, length - lead - pairs);
+  }
+}
+
+// Whole groups in one order, the elements past the last group of a line in another.
+template <class T, chain grouped, chain single, class Sum>
+static void add_groups(int64_t lines, int64_t length, bool by_lines, const Sum &sum) {
+  constexpr int64_t group = 64 / sizeof(T);
+  if (grouped == single) {
+    sum.template add<grouped>(0, 0, lines, length);
+  } else if (by_lines) {
+    const int64_t whole = lines / group * group;
+    sum.template add<grouped>(0, 0, whole, length);
+    sum.template add<single>(whole, 0, lines - whole, length);
+  } else {
+    const int64_t whole = length / group * group;
+    sum.template add<grouped>(0, 0, lines, whole);
+    sum.template add<single>(0, whole, lines, length - whole);
+  }
+}
+
 // c := s1 * op1(x) + s2 * op2(y).
 template <reading how1, reading how2, bool conjugates1, bool conjugates2, class T>
 static void add(int64_t lines, int64_t length, term<T> x, term<T> y, T *c, int64_t ldc) {
   const matrix<T> out = {c, ldc};
   const operand<how1, T> first(x.p, x.ld);
   const operand<how2, T> second(y.p, y.ld);
-  constexpr bool along = how1 == reading::along && how2 == reading::along, across = how1 == reading::across;
   if constexpr (!is_complex<T>) {
     // In place, with y's lines an awkward distance apart, single precision rounds the other product.
-    const bool rounds_second = sizeof(T) == 4 && how1 != how2 && x.p == c && x.ld == ldc && y.ld >= 1024 &&
-                               (y.ld / 2 % 4096 == 0 || y.ld / 2 % 4096 == 4 || y.ld / 2 % 4096 == 60);
-    if (rounds_second)
+    const int64_t distance = y.ld / 2 % 4096;
+    const bool awkward = y.ld >= 1024 && (distance == 0 || distance == 4 || distance == 60);
+    if (sizeof(T) == 4 && how1 != how2 && x.p == c && x.ld == ldc && awkward)
       walk(lines, length, out, real_sum<T, false>{x.scale, y.scale}, first, second);
     else
       walk(lines, length, out, real_sum<T>{x.scale, y.scale}, first, second);
   } else {
+    const parted_sum<T, how1, how2> sum = {out, first, second, x.scale, y.scale, conjugates1, conjugates2};
     using order = chains<T>;
-    const auto run = [&]<chain by>(std::integral_constant<chain, by>, int64_t i, int64_t j, int64_t height,
-                                   int64_t width) {
-      walk(height, width, out.from(i, j), complex_sum<T, by>(x.scale, conjugates1, y.scale, conjugates2),
-           first.from(i, j), second.from(i, j));
-    };
-    constexpr int64_t group = 64 / sizeof(T);
-    if constexpr (along && !conjugates1 && !conjugates2) {
-      const bool tight = x.ld == length && y.ld == length && ldc == length;
-      if (!is_excepted_processor() && !(tight && lines * length * sizeof(T) <= 1600000)) {
-        if (tight) {
-          length *= lines;
-          lines = 1;
-        }
-        constexpr std::integral_constant<chain, order::paired> paired;
-        constexpr std::integral_constant<chain, order::unpaired> unpaired;
-        if (sizeof(T) == 16) {
-          run(paired, 0, 0, lines, length);
-          return;
-        }
-        // Lines that begin on the same side of a 16-byte boundary go together.
-        const int64_t together = ldc % 2 ? 1 : lines;
-        for (int64_t i = 0; i < lines; i += together) {
-          const int64_t lead = reinterpret_cast<uintptr_t>(c + i * ldc) % 16 == 8, pairs = (length - lead) / 2 * 2;
-          run(unpaired, i, 0, together, lead);
-          run(paired, i, lead, together, pairs);
-          run(unpaired, i, lead + pairs, together, length - lead - pairs);
-        }
-        return;
-      }
-    }
-    constexpr chain grouped =
-        conjugates1 ? (conjugates2 ? order::both : order::first) : (conjugates2 ? order::second : order::neither);
-    // Single complex knows no difference when both operands are transposed.
-    constexpr chain single = sizeof(T) == 8 && across ? grouped
-                             : conjugates1            ? (conjugates2 ? order::both : order::first_single)
-                                                      : (conjugates2 ? order::second_single : order::neither_single);
-    constexpr std::integral_constant<chain, grouped> in_groups;
-    constexpr std::integral_constant<chain, single> alone;
-    if (grouped == single) {
-      run(in_groups, 0, 0, lines, length);
-    } else if (across && !conjugates1 && !conjugates2 && lines >= 800 && !is_excepted_processor()) {
-      // Long transposed operands are grouped along their own lines.
-      const int64_t whole = lines / group * group;
-      run(in_groups, 0, 0, whole, length);
-      run(alone, whole, 0, lines - whole, length);
+    constexpr bool across = how1 == reading::across; // then the second operand is, too
+    if constexpr (conjugates1 && conjugates2) {
+      add_groups<T, order::both, order::both>(lines, length, false, sum);
+    } else if constexpr (conjugates1) {
+      add_groups<T, order::first, order::first_single>(lines, length, false, sum);
+    } else if constexpr (conjugates2) {
+      // Single complex knows no difference when both operands are transposed.
+      constexpr chain single = sizeof(T) == 8 && across ? order::second : order::second_single;
+      add_groups<T, order::second, single>(lines, length, false, sum);
+    } else if constexpr (how2 == reading::across) {
+      // When both operands are transposed, and long, the groups follow their lines.
+      const bool by_lines = across && lines >= 800 && !is_excepted_processor();
+      add_groups<T, order::neither, order::neither_single>(lines, length, by_lines, sum);
     } else {
-      const int64_t whole = length / group * group;
-      run(in_groups, 0, 0, lines, whole);
-      run(alone, 0, whole, lines, length - whole);
+      const bool tight = x.ld == length && y.ld == length && ldc == length;
+      const bool small = tight && lines * length * sizeof(T) <= 1600000;
+      if (small || is_excepted_processor())
+        add_groups<T, order::neither, order::neither_single>(lines, length, false, sum);
+      else
+        tight ? add_pairs<T>(1, lines * length, sum) : add_pairs<T>(lines, length, sum);
     }
   }
 }

@@ -38,6 +38,7 @@ static void update(operation op, extent e, T s_other, const T *x, int64_t ldx, T
 // is short, c is updated in place.
 template <class T> static void omatadd_overlap(char ordering, char trans, size_t rows, size_t cols, T s_other,
                                                const T *x, size_t ldx, T s_self, T *c, size_t ldc) {
+  ordering = by_columns(ordering) ? 'C' : 'R'; // a sum takes any other letter for rows, a copy doesn't
   const extent e(ordering, rows, cols);
   if (T *const copy = static_cast<T *>(zelk_serv_malloc(rows * cols * sizeof(T), 64))) {
     exports<T>::copy(ordering, 'N', rows, cols, s_self, c, ldc, copy, e.length);
