@@ -269,4 +269,8 @@ using namespace zelk::ZELK_WIDTH;
     return sypr<T>(request, operation, rows, cols, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, t), *descr, *b->data,   \
                    {c_base, c_values, c_col_indx, c_rows_start});                                                      \
   }
-DRIVERS(s, float) DRIVERS(d, double) DRIVERS(c, zelk_complex_float) DRIVERS(z, zelk_complex_double)
+
+DRIVERS(s, float)
+DRIVERS(d, double)
+DRIVERS(c, zelk_complex_float)
+DRIVERS(z, zelk_complex_double)

@@ -138,8 +138,9 @@ ZELK_SPARSE_EACH(sparse_status, export_bsr, ZELK_SPARSE_EXPORT_BSR)
 ZELK_SPARSE_EACH(sparse_status, set_value, ZELK_SPARSE_SET_VALUE)
 
 /* Replaces all values of a CSR or BSR matrix; `nvalues` is their number, or 0. A handle over the caller's arrays then
- * refers to `values`; one with arrays of its own copies them. Hints and what was optimized are dropped. The index lists
- * must be null. */
+ * refers to `values`; one with arrays of its own copies them. They lie as in the array that an export shows, which may
+ * have lost the gaps between rows that the caller's had. Hints and what was optimized are dropped. The index lists must
+ * be null. */
 #define ZELK_SPARSE_UPDATE_VALUES(I, H, T) (H * handle, I nvalues, const I *indx, const I *indy, T *values)
 ZELK_SPARSE_EACH(sparse_status, update_values, ZELK_SPARSE_UPDATE_VALUES)
 
@@ -183,7 +184,7 @@ ZELK_SPARSE_BOTH(sparse_status, ee_init, ZELK_SPARSE_EE_INIT, )
 
 /* C := op(A)·op(B), in stages (see above). Both matrices are taken as general. A stage that finalizes takes the handle
  * that the count left in *c; every other one puts a new handle there, also when the product then fails.
- * C has A's format. CSR and CSC go together, COO has no products. */
+ * A and B have one element type, and C has A's format. CSR and CSC go together, COO has no products. */
 #define ZELK_SPARSE_SP2M(I, H, T)                                                                                      \
   (int32_t op_a, sparse_descr descr_a, H * a, int32_t op_b, sparse_descr descr_b, H * b, int32_t request, H * *c)
 ZELK_SPARSE_BOTH(sparse_status, sp2m, ZELK_SPARSE_SP2M, )
@@ -206,11 +207,12 @@ ZELK_SPARSE_EACH(sparse_status, do_sp2m, ZELK_SPARSE_SP2M_PRODUCT)
 #define ZELK_SPARSE_UPDATE_C(I, H, T) (const H *a, const H *b, H *c)
 ZELK_SPARSE_EACH(sparse_status, update_C_handle_data_for_matmat, ZELK_SPARSE_UPDATE_C)
 
-/* The upper triangle of op(A)·op(A)ᵀ, for complex types with the conjugate transpose. A is CSR or BSR. */
+/* The upper triangle of op(A)·op(A)ᵀ, for complex types with the conjugate transpose. A is CSR or BSR, and no row of it
+ * has a column twice. */
 #define ZELK_SPARSE_SYRK(I, H, T) (int32_t op_a, H * a, H * *c)
 ZELK_SPARSE_BOTH(sparse_status, syrk, ZELK_SPARSE_SYRK, )
 /* The upper triangle of op(A)·B·op(A)ᵀ, in stages. B is symmetric or Hermitian and stored as one triangle, or the unit
- * matrix (diagonal and unit; b may be null). */
+ * matrix (diagonal and unit; b may be null). A B with separate row ends gets arrays of its own, without gaps. */
 #define ZELK_SPARSE_SYPR(I, H, T) (int32_t op_a, H * a, H * b, sparse_descr descr_b, H * *c, int32_t request)
 ZELK_SPARSE_BOTH(sparse_status, sypr, ZELK_SPARSE_SYPR, )
 

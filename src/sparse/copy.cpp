@@ -32,7 +32,7 @@ static bool copy_compressed(const sparse_handle &source, sparse_handle &copy) {
 static sparse_status copy_handle(const sparse_handle *source, const sparse_descr &descr, sparse_handle **out) {
   if (!source || !out) return sparse_not_initialized;
   if (!valid_descr(descr)) return sparse_invalid_value;
-  if (source->data_type < sparse_double || source->data_type > sparse_single_complex) return sparse_internal_error;
+  if (!known_type(source->data_type)) return sparse_internal_error;
   if (!source->data) return sparse_not_initialized;
   const bool coo = source->format == sparse_coo;
   // A matrix without lines or entries has nothing to copy.

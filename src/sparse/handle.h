@@ -199,6 +199,7 @@ static_assert(sizeof(sparse_opt_data) == 104);
 static_assert(sizeof(sparse_hint_node) == (wide_index ? 128 : 112));
 static_assert(sizeof(sparse_qr_data) == 520);
 
+inline bool known_type(int32_t data_type) { return data_type >= sparse_double && data_type <= sparse_single_complex; }
 inline bool is_complex_type(int32_t data_type) { return data_type >= sparse_double_complex; }
 
 inline size_t element_size(int32_t data_type) {

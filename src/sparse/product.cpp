@@ -14,10 +14,9 @@ struct operand {
   const void *values;
 };
 
-static bool have_products(int32_t a_format, int32_t b_format) {
-  if (a_format == b_format) return true;
+static bool have_products(const sparse_handle &a, const sparse_handle &b) {
   const auto by_lines = [](int32_t format) { return format == sparse_csr || format == sparse_csc; };
-  return by_lines(a_format) && by_lines(b_format);
+  return a.data_type == b.data_type && (a.format == b.format || (by_lines(a.format) && by_lines(b.format)));
 }
 
 // Conjugated values of the matrix as it is stored, made anew: the values may have changed since the last time.
@@ -232,8 +231,8 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
 
 static sparse_status sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, sparse_handle *b, int32_t request,
                           sparse_handle **c) {
-  if (!have_products(a->format, b->format)) return sparse_not_supported;
-  if (a->data_type < sparse_double || a->data_type > sparse_single_complex) return sparse_internal_error;
+  if (!have_products(*a, *b)) return sparse_not_supported;
+  if (!known_type(a->data_type)) return sparse_internal_error;
   if (!continues_count(request)) {
     if (sparse_status status = do_sp2m_allocate_C_handle(a->data_type, a, b, c)) return status;
   }
@@ -261,7 +260,7 @@ template <class T> static sparse_status spmmd(int32_t op_a, sparse_handle *a, sp
   if (!a || !b || !c) return sparse_not_initialized;
   if (!known_operation(op_a) || (layout != sparse_row_major && layout != sparse_column_major) || ldc < 0)
     return sparse_invalid_value;
-  if (!have_products(a->format, b->format) || a->format == sparse_coo) return sparse_not_supported;
+  if (!have_products(*a, *b) || a->format == sparse_coo) return sparse_not_supported;
   operand left, right;
   if (sparse_status status = prepare_operands(op_a, a, sparse_as_is, b, left, right)) return status;
   if (!left.values || !right.values) return sparse_internal_error;

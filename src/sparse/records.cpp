@@ -211,7 +211,7 @@ static void free_qr(sparse_qr_data *&qr, int32_t data_type) {
 
 sparse_status destroy_handle(sparse_handle *handle) {
   if (!handle) return sparse_not_initialized;
-  if (handle->data_type < sparse_double || handle->data_type > sparse_single_complex) return sparse_internal_error;
+  if (!known_type(handle->data_type)) return sparse_internal_error;
   if (handle->format == sparse_coo) {
     free_coo_data(handle->coo);
   } else if (handle->format >= sparse_csr && handle->format <= sparse_bsr) {

@@ -41,7 +41,7 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   if (a->format != sparse_csr && a->format != sparse_bsr) return sparse_not_supported;
   const int32_t transposition = is_complex_type(a->data_type) ? sparse_conjugate_transposed : sparse_transposed;
   if (ZELK_CORE_SPARSE(transposeMatrix)(a, transposition) != sparse_success) return sparse_internal_error;
-  if (b && !b->data) return sparse_internal_error;
+  if (b && (!b->data || !b->data->col_indx)) return sparse_internal_error;
   if (b && a->data->block_size != b->data->block_size) return sparse_not_supported;
   if (b) {
     if (sparse_status status = convert_to_3_arrays(op, *a, b)) return status;
@@ -89,10 +89,6 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   return sparse_success;
 }
 
-static bool known_type(const sparse_handle *a) {
-  return a->data_type >= sparse_double && a->data_type <= sparse_single_complex;
-}
-
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -100,7 +96,7 @@ using namespace zelk::ZELK_WIDTH;
 sparse_status ZELK_SPARSE(syrk) ZELK_SPARSE_SYRK(index_t, sparse_handle, ) {
   if (!a || !c) return sparse_not_initialized;
   if (!known_operation(op_a)) return sparse_invalid_value;
-  if (!known_type(a)) return sparse_internal_error;
+  if (!known_type(a->data_type)) return sparse_internal_error;
   return multiply(op_a, a, nullptr, {}, sparse_full_product, c);
 }
 
@@ -114,8 +110,8 @@ sparse_status ZELK_SPARSE(sypr) ZELK_SPARSE_SYPR(index_t, sparse_handle, ) {
     const bool symmetric = descr_b.type == sparse_symmetric || descr_b.type == sparse_hermitian;
     if (!symmetric || descr_b.fill == sparse_full || descr_b.diag == sparse_unit) return sparse_not_supported;
     if (!b) return sparse_not_initialized;
-    if (a->format != b->format) return sparse_not_supported;
+    if (a->format != b->format || a->data_type != b->data_type) return sparse_not_supported;
   }
-  if (!known_type(a)) return sparse_internal_error;
+  if (!known_type(a->data_type)) return sparse_internal_error;
   return multiply(op_a, a, b, descr_b, request, c);
 }

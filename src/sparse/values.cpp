@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "simd/element.h"
 #include "sparse/handle.h"
+#include "sparse/scalar.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -40,14 +40,19 @@ static index_t find_entry(const sparse_coo_data &coo, index_t row, index_t col) 
   return -1;
 }
 
-// The place of an element of a BSR matrix, or null.
-template <class T> static T *find_element(const sparse_matrix_data &m, index_t row, index_t col) {
+// Gives an element of a compressed matrix a new value. False when it isn't stored.
+template <class T> static bool store_value(int32_t format, sparse_matrix_data &m, index_t row, index_t col, T value) {
   const index_t size = m.block_size, i = row - m.base, j = col - m.base;
-  if (i < 0 || j < 0) return nullptr;
-  const index_t block = find_entry(sparse_bsr, m, i / size, j / size + m.base);
-  if (block < 0) return nullptr;
+  if (i < 0 || j < 0 || size == 0) return false; // an empty matrix may have blocks of no size
+  const bool by_columns = format == sparse_csc;
+  const index_t line = (by_columns ? j : i) / size, other = (by_columns ? i : j) / size;
+  const index_t entry = find_entry(format, m, line, other + m.base);
+  if (entry < 0) return false;
   const index_t inner = m.block_col_major ? j % size * size + i % size : i % size * size + j % size;
-  return static_cast<T *>(m.values) + (size_t(block) * size * size + inner);
+  const size_t at = size_t(entry) * size * size + inner;
+  anywhere(static_cast<T *>(m.values))[at] = value;
+  if (m.conj_values) static_cast<T *>(m.conj_values)[at] = conjugate(value);
+  return true;
 }
 
 template <class T> static T reciprocal(T x) {
@@ -102,22 +107,12 @@ template <class T> static sparse_status set_value(sparse_handle *handle, index_t
 
   if (!handle->data || !handle->data->values) return sparse_internal_error;
   sparse_matrix_data &m = *handle->data;
-  T *element = nullptr;
-  bool in_solves = false;
-  if (handle->format == sparse_bsr) {
-    element = find_element<T>(m, row, col);
-  } else {
-    const bool by_columns = handle->format == sparse_csc;
-    const index_t line = (by_columns ? col : row) - m.base;
-    const index_t entry = find_entry(handle->format, m, line, by_columns ? row : col);
-    if (entry >= 0) element = static_cast<T *>(m.values) + entry;
-    if (!by_columns && row == col && line >= 0 && line < m.rows && m.opt && m.opt->solve && m.side && m.side->diag) {
-      if (!set_diagonal(m, row, value)) return sparse_invalid_value;
-      in_solves = true;
-    }
-  }
-  if (!element && !in_solves) return sparse_invalid_value;
-  if (element) *anywhere(element) = value;
+  const index_t line = row - m.base;
+  const bool in_solves = handle->format == sparse_csr && row == col && line >= 0 && line < m.rows && m.opt &&
+                         m.opt->solve && m.side && m.side->diag;
+  if (in_solves && !set_diagonal(m, row, value)) return sparse_invalid_value;
+  if (!store_value(handle->format, m, row, col, value) && !in_solves) return sparse_invalid_value;
+  if (handle->data_t && handle->data_t->values) store_value(handle->format, *handle->data_t, col, row, value);
   mark_changed(handle->data);
   mark_changed(handle->data_t);
   return sparse_success;

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "spblas/compressed.h"
+#include "spblas/request.h"
 #include "spblas/work.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -53,11 +54,6 @@ template <class T> struct transposed_block {
   int64_t room = 0;
 
   compressed<T> rows() const { return {values.get(), columns.get(), starts.get()}; }
-};
-
-// What info says when memory is refused.
-struct refused {
-  static constexpr index_t work = -1, values = -3;
 };
 
 // These two return 0 or what was refused.

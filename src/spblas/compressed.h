@@ -1,6 +1,8 @@
 // Matrices in three arrays, compressed by rows or by columns, and what it takes to build one.
 #pragma once
 
+#include <algorithm>
+
 #include "spblas/csr.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -21,8 +23,8 @@ template <class T> struct compressed {
   ZELK_INLINE int64_t index(int64_t p) const { return int64_t(indices[p]) - base; }
   ZELK_INLINE T value(int64_t p) const { return anywhere(values)[p]; }
   ZELK_INLINE csr_row<T> line(int64_t i) const {
-    const int64_t from = begin(i), to = end(i);
-    return {to > from ? to - from : 0, values + from, indices + from};
+    const int64_t from = begin(i);
+    return {from, std::max(from, end(i)), values, indices};
   }
   // The same matrix without its first `count` lines.
   compressed behind(int64_t count) const {
@@ -57,6 +59,35 @@ template <class T> ZELK_INLINE bool is_zero(T x) {
     return x.re == 0 && x.im == 0;
   else
     return x == 0;
+}
+
+// visit(i, value) for the elements `begin` to `end` - 1 of a dense line that aren't zero, until it returns false.
+// Returns what the last visit did.
+template <class T, class Visit>
+ZELK_INLINE bool each_nonzero(const unaligned<T> *line, int64_t begin, int64_t end, const Visit &visit) {
+  constexpr int64_t piece = 32 / sizeof(T);
+  for (int64_t i = begin; i < end;) {
+    const int64_t stop = std::min(i + piece, end);
+    if (stop == i + piece) { // in a sparse matrix most pieces are blank
+      const __m256i bits = load<__m256i>(line + i);
+      if (_mm256_testz_si256(bits, bits)) i = stop;
+    }
+    for (; i < stop; ++i) {
+      const T value = line[i];
+      if (!is_zero(value) && !visit(i, value)) return false;
+    }
+  }
+  return true;
+}
+
+// Adds a dense row, from column `begin` to `end` - 1, without its zeros. Returns whether there was room for it.
+template <class T>
+bool add_row(compressed_writer<T> &to, const unaligned<T> *row, int64_t begin, int64_t end, int64_t room) {
+  return each_nonzero(row, begin, end, [&](int64_t j, T value) {
+    if (to.count >= room) return false;
+    to.add(j, value);
+    return true;
+  });
 }
 
 // A counting sort of entries by their line, with no memory but `starts`, in two steps. each_entry(visit) calls

@@ -4,13 +4,6 @@
 
 namespace zelk::test::ZELK_WIDTH {
 
-// The transposed form of a handle as a handle of its own, to be read like one.
-template <class T> static dense_matrix<T> dense_of_transposed(const sparse_handle *handle) {
-  sparse_handle transposed = *handle;
-  transposed.data = handle->data_t;
-  return dense_of<T>(&transposed);
-}
-
 TEST(sparse_forms, transposed) {
   for_all_matrices([](auto element, const storage &how) {
     using T = decltype(element);

@@ -213,6 +213,13 @@ template <class T> dense_matrix<T> dense_of(const sparse_handle *handle) {
   return a;
 }
 
+// The transposed form of a handle as a handle of its own, to be read like one.
+template <class T> dense_matrix<T> dense_of_transposed(const sparse_handle *handle) {
+  sparse_handle transposed = *handle;
+  transposed.data = handle->data_t;
+  return dense_of<T>(&transposed);
+}
+
 // The storages that a test goes through.
 inline const storage all_storages[] = {
     {.format = sparse_coo},

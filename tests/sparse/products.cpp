@@ -233,6 +233,7 @@ TEST(sparse_products, refuse_bad_arguments) {
   const stored_matrix<T> csr(a), csc(b, {.format = sparse_csc}), coo(b, {.format = sparse_coo}),
       bsr(b, {.format = sparse_bsr, .block_size = 2}), other_blocks(a, {.format = sparse_bsr, .block_size = 3}),
       columns_first(b, {.format = sparse_bsr, .block_size = 2, .block_layout = sparse_column_major});
+  const stored_matrix<float> single(sparse_numbers<float>(18, 12, 30));
   sparse_handle *left = csr.handle, *right = csc.handle, *c = nullptr;
   const auto sp2m = [&](int32_t op_a, int32_t type, sparse_handle *x, int32_t op_b, sparse_handle *y) {
     ZELK_SPARSE(destroy)(c);
@@ -245,6 +246,7 @@ TEST(sparse_products, refuse_bad_arguments) {
   EXPECT_EQ(sp2m(10, 21, left, 10, right), sparse_not_supported);
   EXPECT_EQ(sp2m(10, 20, left, 10, coo.handle), sparse_not_supported);
   EXPECT_EQ(sp2m(10, 20, left, 10, bsr.handle), sparse_not_supported);
+  EXPECT_EQ(sp2m(10, 20, left, 10, single.handle), sparse_not_supported);
   EXPECT_EQ(c, nullptr);
   EXPECT_EQ(sp2m(10, 20, coo.handle, 10, coo.handle), sparse_not_supported);
   EXPECT_EQ(sp2m(10, 20, bsr.handle, 10, other_blocks.handle), sparse_not_supported);
@@ -265,6 +267,7 @@ TEST(sparse_products, refuse_bad_arguments) {
   EXPECT_EQ(spmmd(10, left, right, 101, 11), sparse_invalid_value) << "rows would overlap";
   EXPECT_EQ(spmmd(11, left, right, 101, 12), sparse_invalid_value);
   EXPECT_EQ(spmmd(10, coo.handle, coo.handle, 101, 12), sparse_not_supported);
+  EXPECT_EQ(spmmd(10, left, single.handle, 101, 12), sparse_not_supported);
   EXPECT_EQ(spmmd(11, columns_first.handle, columns_first.handle, 101, 12), sparse_not_supported);
 
   const std::pair<sparse_descr, sparse_status> descriptors[] = {
@@ -277,10 +280,29 @@ TEST(sparse_products, refuse_bad_arguments) {
   EXPECT_EQ(ZELK_SPARSE(sypr)(10, left, nullptr, {24, 0, 51}, &c, 93), sparse_not_supported);
   EXPECT_EQ(ZELK_SPARSE(sypr)(10, left, left, {21, 40, 50}, &c, 90), sparse_invalid_value) << "B isn't square";
   EXPECT_EQ(ZELK_SPARSE(sypr)(10, left, right, {21, 40, 50}, &c, 90), sparse_not_supported);
+  EXPECT_EQ(ZELK_SPARSE(sypr)(10, left, single.handle, {21, 40, 50}, &c, 90), sparse_not_supported);
   EXPECT_EQ(ZELK_SPARSE(syrk)(10, right, &c), sparse_not_supported);
   EXPECT_EQ(ZELK_SPARSE(syrk)(9, left, &c), sparse_invalid_value);
   EXPECT_EQ(ZELK_SPARSE(syrk)(10, left, nullptr), sparse_not_initialized);
   EXPECT_EQ(c, nullptr);
+}
+
+// A matrix may have row pointers alone.
+TEST(sparse_products, need_columns) {
+  const stored_matrix<double> matrix(sparse_numbers<double>(4, 4, 36));
+  index_t pointers[] = {0, 1, 2, 3, 4};
+  sparse_handle *bare = nullptr, *c = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(d_create_csr)(&bare, 0, 4, 4, pointers, pointers + 1, nullptr, nullptr), sparse_success);
+  for (auto [a, b] : {std::pair(matrix.handle, bare), std::pair(bare, matrix.handle)}) {
+    for (int32_t op : {10, 11}) {
+      EXPECT_EQ(ZELK_SPARSE(sp2m)(op, general, a, op, general, b, 91, &c), sparse_internal_error);
+      ZELK_SPARSE(destroy)(c);
+      c = nullptr;
+      EXPECT_EQ(ZELK_SPARSE(sypr)(op, a, b, {21, 40, 50}, &c, 91), sparse_internal_error);
+      EXPECT_FALSE(c);
+    }
+  }
+  ZELK_SPARSE(destroy)(bare);
 }
 
 TEST(sparse_products, survive_refused_allocations) {

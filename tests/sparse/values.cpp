@@ -1,4 +1,5 @@
 // New values for a matrix that has a handle.
+#include "core/zelk_core_sparse.h"
 #include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -10,6 +11,9 @@ TEST(sparse_values, set_one_at_a_time) {
     // Long lines take the search through whole vectors.
     auto a = sparse_numbers<T>(12, 60, 5, 2);
     stored_matrix<T> matrix(a, how);
+    const sparse_handle *handle = matrix.handle;
+    // A form that an earlier operation left behind gets the values, too.
+    ZELK_CORE_SPARSE(transposeMatrix)(matrix.handle, sparse_conjugate_transposed);
     const T x = make<T>([n = 40]() mutable { return n++; });
     for (index_t i = 0; i < a.rows; ++i) {
       for (index_t j = 0; j < a.cols; ++j) {
@@ -24,7 +28,13 @@ TEST(sparse_values, set_one_at_a_time) {
         {-1, 1}, {1, -1}, {how.base - 1, how.base}, {12 + how.base, 1}, {1, 60 + how.base}};
     for (auto [i, j] : outside)
       EXPECT_EQ(api::set_value(matrix.handle, i, j, x), sparse_invalid_value) << i << " " << j;
-    EXPECT_TRUE(dense_of<T>(matrix.handle) == a);
+    EXPECT_TRUE(dense_of<T>(handle) == a);
+    if (how.format == sparse_coo) return;
+    EXPECT_TRUE(dense_of_transposed<T>(handle) == apply(sparse_transposed, a));
+    if (!is_complex<T>) return;
+    const sparse_matrix_data &t = *handle->data_t;
+    for (index_t i = 0; i < t.nnz * t.block_size * t.block_size; ++i)
+      EXPECT_TRUE(same_bits(static_cast<T *>(t.conj_values)[i], conjugate(static_cast<T *>(t.values)[i])));
   });
   EXPECT_EQ(ZELK_SPARSE(d_set_value)(nullptr, 0, 0, 1), sparse_not_initialized);
 }

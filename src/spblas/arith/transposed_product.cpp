@@ -25,20 +25,28 @@ template <class Item, class T> static void fill_block(column_block rows_of_c, in
     if constexpr (std::is_same_v<Item, T>) {
       T x = a.value(p);
       if constexpr (is_complex<T>) x.im = conjugated ? -x.im : x.im;
-      for (int64_t j = 0; j < factor.count; ++j) {
+      for (int64_t j = factor.begin; j < factor.end; ++j) {
         T &sum = row[factor.columns[j]];
-        sum = add_to_block(x, T(anywhere(factor.values)[j]), sum);
+        sum = add_to_block(x, factor.value(j), sum);
       }
     } else {
-      for (int64_t j = 0; j < factor.count; ++j) row[factor.columns[j]] = 1;
+      for (int64_t j = factor.begin; j < factor.end; ++j) row[factor.columns[j]] = 1;
     }
   });
+}
+
+// How many of `count` bytes are 1; the others are 0.
+static int64_t marked(const uint8_t *marks, int64_t count) {
+  int64_t result = 0, j = 0;
+  for (; j + 8 <= count; j += 8) result += _mm_popcnt_u64(load<uint64_t>(marks + j));
+  for (; j < count; ++j) result += marks[j];
+  return result;
 }
 
 // The two requests, block by block. Item is T to fill C, and a byte to count.
 template <class Item, class T> static index_t multiply_in_blocks(bool conjugated, int64_t m, int64_t k, int64_t n,
                                                                  index_t width, compressed<T> a, compressed<T> b, T *c,
-                                                                 index_t *jc, index_t *ic, int64_t capacity) {
+                                                                 index_t *jc, index_t *ic, int64_t room) {
   const int64_t rows = block_width(width, k, m, a);
   const work<index_t> cursors = cursors_of(m, a);
   const work<Item> block = cursors ? obtain<Item>(rows * n) : nullptr;
@@ -48,16 +56,12 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
   for (int64_t first = 0; first < k; first += rows) {
     const int64_t last = std::min(first + rows, k);
     fill_block(column_block{first, last}, m, a, b, cursors.get(), conjugated, n, block.get());
-    const Item *item = block.get();
-    for (int64_t i = first; i < last; ++i) {
-      for (int64_t j = 0; j < n; ++j, ++item) {
-        if constexpr (std::is_same_v<Item, T>) {
-          if (is_zero(*item)) continue;
-          if (to.count >= capacity) return index_t(i + 1);
-          to.add(j, *item);
-        } else {
-          to.count += *item;
-        }
+    const Item *row = block.get();
+    for (int64_t i = first; i < last; ++i, row += n) {
+      if constexpr (std::is_same_v<Item, T>) {
+        if (!add_row(to, anywhere(row), 0, n, room)) return index_t(i + 1);
+      } else {
+        to.count += marked(row, n);
       }
       to.end_line(i);
     }
@@ -67,10 +71,10 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
 
 template <class T> static void multiply_transposed ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS(index_t, T) {
   const bool fills = *request == 0 || *request == 2;
-  const int64_t capacity = *request == 2 ? INT64_MAX : nzmax ? *nzmax : 0;
   const int64_t columns = std::max<int64_t>(*n, 0);
   const auto run = fills ? multiply_in_blocks<T, T> : multiply_in_blocks<uint8_t, T>;
-  *info = run(*conj, *m, *k, columns, *bs, {a, ja, ia}, {b, jb, ib}, c, jc, ic, capacity);
+  *info =
+      run(is_complex<T> && *conj, *m, *k, columns, *bs, {a, ja, ia}, {b, jb, ib}, c, jc, ic, capacity(*request, nzmax));
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -32,10 +32,24 @@ template <class T> static void from_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
   }
 }
 
+// The greatest of `count` indices, or 0.
+static int64_t greatest(const unaligned<index_t> *indices, int64_t count) {
+  using V = reg<index_t>;
+  V most = {};
+  int64_t p = 0;
+  for (; p + lanes<V> <= count; p += lanes<V>) {
+    const V some = load<V>(indices + p);
+    most = some > most ? some : most;
+  }
+  index_t result = 0;
+  for (int lane = 0; lane < lanes<V>; ++lane) result = std::max<index_t>(result, most[lane]);
+  for (; p < count; ++p) result = std::max<index_t>(result, indices[p]);
+  return result;
+}
+
 template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
-  const int64_t rows = std::max<int64_t>(*m, 0), stride = *ldabsr;
-  const index_t width = *mblk, other_base = job[2];
-  const int64_t block_size = int64_t(width) * width;
+  const int64_t rows = std::max<int64_t>(*m, 0), width = *mblk, stride = *ldabsr, block_size = width * width;
+  const index_t other_base = job[2];
   const bool counts = job[5] == -1, fills = job[5] > 0;
   const compressed<T> from(acsr, ja, ia, job[1]);
   *info = width < 1;
@@ -43,35 +57,44 @@ template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
 
   // One item a block column: the last block there, from 1. The matrix may have more block columns than block rows.
   int64_t columns = rows;
-  for (int64_t p = rows ? from.begin(0) : 0, end = rows ? from.end(rows - 1) : 0; p < end; ++p)
-    columns = std::max(columns, from.index(p) + 1);
+  if (rows) {
+    const int64_t begin = from.begin(0);
+    columns = std::max(rows, greatest(from.indices + begin, from.end(rows - 1) - begin) - from.base + 1);
+  }
   const int64_t block_columns = (columns + width - 1) / width;
   const work<index_t> last_block = obtain<index_t>(block_columns);
   *info = !last_block ? -1 : stride < block_size ? 2 : 0;
   if (*info) return;
   std::fill_n(last_block.get(), block_columns, 0);
 
+  // column / width, as a multiplication: divisions took a good part of the time. Exact for columns * width < 2^64.
+  const auto block_of = [factor = UINT64_MAX / width](uint64_t column) {
+    return int64_t((unsigned __int128)(column + 1) * factor >> 64);
+  };
   auto *starts = anywhere(iab), *block_column = anywhere(jab);
   const int64_t row_step = other_base == 0 ? width : 1, column_step = other_base == 0 ? 1 : width;
   int64_t count = 0;
   if (!counts) starts[0] = other_base;
   for (int64_t first = 0, k = 1; first < rows; first += width, ++k) {
-    const int64_t before = count;
-    for (int64_t i = first; i < std::min(first + width, rows); ++i) {
-      for (int64_t p = from.begin(i), end = from.end(i); p < end; ++p) {
-        const index_t column = index_t(from.index(p)), at = column / width;
-        if (last_block[at] <= before) { // none in this block row yet
-          last_block[at] = index_t(++count);
-          if (!counts) block_column[count - 1] = at + other_base;
-          if (fills) std::memset(static_cast<void *>(absr + (count - 1) * stride), 0, block_size * sizeof(T));
-        }
-        if (fills) {
-          auto *block = anywhere(absr) + (last_block[at] - 1) * stride;
-          block[(i - first) * row_step + (column - at * width) * column_step] = from.value(p);
-        }
-      }
+    // First the blocks, then their values: in one loop each entry would wait for the one before to be stored.
+    const int64_t before = count, last = std::min(first + width, rows);
+    for (int64_t p = from.begin(first), end = from.end(last - 1); p < end; ++p) {
+      const int64_t at = block_of(from.index(p));
+      if (last_block[at] > before) continue;
+      last_block[at] = index_t(++count);
+      if (!counts) block_column[count - 1] = index_t(at + other_base);
     }
     if (!counts) starts[k] = index_t(count + other_base);
+    if (!fills) continue;
+    for (int64_t q = before; q < count; ++q)
+      std::memset(static_cast<void *>(absr + q * stride), 0, block_size * sizeof(T));
+    for (int64_t i = first; i < last; ++i) {
+      for (int64_t p = from.begin(i), end = from.end(i); p < end; ++p) {
+        const int64_t column = from.index(p), at = block_of(column);
+        auto *block = anywhere(absr) + (last_block[at] - 1) * stride;
+        block[(i - first) * row_step + (column - at * width) * column_step] = from.value(p);
+      }
+    }
   }
   if (counts) starts[0] = index_t(count);
 }

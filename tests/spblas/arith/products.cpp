@@ -86,6 +86,9 @@ TYPED_TEST(products, rows_in_all_requests) {
     EXPECT_EQ(run(1, split, 0, &count, 0), 0);
     EXPECT_EQ(run(split + 1, m, 0, &count, c.start(split) - 1), 0);
     EXPECT_TRUE(same(c.matrix(m, n, 1), one_pass));
+    const index_t tight = count - 1, last = last_filled(one_pass);
+    ASSERT_GT(last, split);
+    EXPECT_EQ(run(split + 1, m, 0, &tight, c.start(split) - 1), last);
     EXPECT_EQ(run(5, 4, 0, &count, 3), 0); // an empty range only sets its start
     EXPECT_EQ(c.start(4), 4);
 
@@ -99,7 +102,6 @@ TYPED_TEST(products, rows_in_all_requests) {
     EXPECT_EQ(run(1, split, 7, nullptr, 0), 0); // taken as 2
     EXPECT_TRUE(same(c.matrix(m, n, 1), filled));
 
-    const index_t tight = count - 1, last = last_filled(one_pass);
     c.start(last) = -77;
     EXPECT_EQ(run(1, m, 0, &tight, 0), last);
     EXPECT_EQ(c.start(last - 1), one_pass.pointers[last - 1]);
@@ -120,11 +122,12 @@ template <class T> struct transposed_call {
 
   index_t operator()(three_arrays<T> &c, index_t request, index_t bs, const index_t *nzmax) {
     index_t info = -55;
+    const index_t *conjugates = is_complex<T> ? &conj : nullptr; // real types don't read it
     if (copies)
-      zelk<T>.by_copy(&conj, &m, &k, &n, &request, &sort, &bs, a.values, a.indices, a.pointers, b.values, b.indices,
-                      b.pointers, c.values, c.indices, c.pointers, nzmax, &threads, &info);
+      zelk<T>.by_copy(conjugates, &m, &k, &n, &request, &sort, &bs, a.values, a.indices, a.pointers, b.values,
+                      b.indices, b.pointers, c.values, c.indices, c.pointers, nzmax, &threads, &info);
     else
-      zelk<T>.transposed(&conj, &m, &k, &n, &request, &bs, a.values, a.indices, a.pointers, b.values, b.indices,
+      zelk<T>.transposed(conjugates, &m, &k, &n, &request, &bs, a.values, a.indices, a.pointers, b.values, b.indices,
                          b.pointers, c.values, c.indices, c.pointers, nzmax, &info);
     return info;
   }
@@ -133,7 +136,7 @@ template <class T> struct transposed_call {
 TYPED_TEST(products, transposed_in_all_requests) {
   using T = TypeParam;
   const rounds in_block = wide_index && std::is_same_v<T, zelk_complex_float> ? rounds::fused : rounds::second_part;
-  const index_t m = 9, k = 8, n = 10;
+  const index_t m = 9, k = 8, n = 75; // wide enough for long gaps
   for (bool copies : {false, true}) {
     for (index_t conj : {0, 1, 2}) {
       for (index_t bs : {1, 3, 8, 20}) {
@@ -158,6 +161,8 @@ TYPED_TEST(products, transposed_in_all_requests) {
           run.sort = 3;
           EXPECT_EQ(run(c, 0, bs, &count), 0);
           EXPECT_TRUE(same(c.matrix(k, n, 1), sorted(one_pass)));
+          EXPECT_EQ(run(d, 2, bs, nullptr), 0);
+          EXPECT_TRUE(same(d.matrix(k, n, 1), sorted(filled)));
 
           const index_t last = last_filled(one_pass);
           three_arrays<T> short_of_one(tight, k);

@@ -48,7 +48,7 @@ bool in_part(index_t part, int64_t i, int64_t j) { return part == 2 || (part == 
 
 TYPED_TEST(convert, dense_there_and_back) {
   using T = TypeParam;
-  for (auto [rows, columns] : {std::pair{5, 5}, {7, 3}, {3, 8}, {4, 0}, {0, 3}}) {
+  for (auto [rows, columns] : {std::pair{5, 5}, {7, 3}, {3, 40}, {4, 0}, {0, 3}, {150, 6}}) {
     for (int variant = 0; variant < 24; ++variant) {
       const index_t by_columns = variant & 1, base = variant >> 1 & 1, part = variant / 4 % 3, counts = variant / 12;
       SCOPED_TRACE(testing::Message() << rows << 'x' << columns << " columns " << by_columns << " base " << base
@@ -254,25 +254,29 @@ template <class T> struct diagonals {
 TYPED_TEST(convert, diagonals_there_and_back) {
   using T = TypeParam;
   const index_t n = 8;
-  for (int variant = 0; variant < 8; ++variant) {
+  for (int variant = 0; variant < 12; ++variant) {
     const int base = variant & 1, other = variant >> 1 & 1;
-    const index_t mode = variant < 4 ? -11 : 3;
+    const index_t mode = variant < 4 ? -11 : variant < 8 ? 3 : 0;
+    const bool chooses = mode == -11;
     SCOPED_TRACE(testing::Message() << "base " << base << " other " << other << " mode " << mode);
     const auto a = draw<T>({.rows = n, .columns = n, .most = 3, .base = base}, variant + 7);
     const int64_t count = a.values.size();
     // The named diagonals: one twice, one outside the matrix.
-    diagonals<T> d(n, mode == 3 ? std::vector<index_t>{1, 0, 1, n} : std::vector<index_t>(2 * n - 1, -77), 4);
+    diagonals<T> d(n, chooses ? std::vector<index_t>(2 * n - 1, -77) : std::vector<index_t>{1, 0, 1, n}, 4);
 
     three_arrays<T> matrix(a), rest(count, n);
     index_t job[] = {0, base, other, untouched, untouched, mode}, info = untouched;
     zelk<T>.diagonals(job, &n, matrix.values, matrix.indices, matrix.pointers, d.values, &d.lval, d.distance.data(),
                       &d.count, rest.values, rest.indices, rest.pointers, &info);
     EXPECT_EQ(info, untouched);
-    const auto kept = [&](int64_t i, int64_t j) { return mode != 3 || j == i || j == i + 1; };
+    const auto kept = [&](int64_t i, int64_t j) { return chooses || j == i || j == i + 1; };
     auto left = filtered(a, [&](int64_t i, int64_t j, T) { return !kept(i, j); });
     for (index_t &j : left.indices) j += other - base;
     for (index_t &p : left.pointers) p += other - base;
-    EXPECT_TRUE(same(rest.matrix(n, n, other), left));
+    if (mode == 0)
+      EXPECT_TRUE(rest == three_arrays<T>(count, n)); // what lies on no diagonal is dropped
+    else
+      EXPECT_TRUE(same(rest.matrix(n, n, other), left));
 
     // Back, without zeros: the rows are those of the kept entries, once sorted.
     three_arrays<T> back(count, n);
@@ -281,7 +285,7 @@ TYPED_TEST(convert, diagonals_there_and_back) {
                       nullptr, nullptr, nullptr, &info);
     EXPECT_TRUE(same(sorted(back.matrix(n, n, base)),
                      sorted(filtered(a, [&](int64_t i, int64_t j, T x) { return kept(i, j) && not_zero(x); }))));
-    if (mode == 3) continue;
+    if (!chooses) continue;
 
     // The remainder may lie in the matrix's own arrays; here it is empty but for its pointers.
     d.count = 1, d.distance[0] = 0;
