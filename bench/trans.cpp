@@ -66,7 +66,9 @@ static void add_case(const char *name, Run run, Kernel kernel, std::initializer_
   add_case("in place/s/T", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {256, 6000, 8192}, 'T', 2);
   add_case("in place/d/T", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {256, 5000, 5001, 8192}, 'T', 2);
   add_case("in place/z/C", in_place<z>, zelk_trans_avx2_zelk_zimatcopy, {256, 4000, 4096}, 'C', 2);
-  add_case("in place/d/T threads", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {5000}, 'T', 1);
+  // Moves alone: the core library shares them out.
+  add_case("in place/s/T threads", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {6000, 8192}, 'T', 1);
+  add_case("in place/d/T threads", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {4096, 5000}, 'T', 1);
   add_case("add/d/NN", add<double>, zelk_trans_avx2_zelk_domatadd_seq, {64, 5000}, 'N', 'N');
   add_case("add/d/NT", add<double>, zelk_trans_avx2_zelk_domatadd_seq, {64, 5000}, 'N', 'T');
   add_case("add/z/NN", add<z>, zelk_trans_avx2_zelk_zomatadd_seq, {64, 4000}, 'N', 'N');
