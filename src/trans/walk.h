@@ -122,9 +122,11 @@ void walk(int64_t lines, int64_t length, matrix<T> out, const F f, const In... i
   const bool streams = in_registers && aligned && lines * length * int64_t(sizeof(T)) >= streaming_bytes;
 
   // Some lines of a transposed operand are read side by side, a strip at a time. When the output needs no reading and
-  // nothing else is read, few lines and long strips do best.
-  const bool alone = streams && sizeof...(In) == 1;
-  const int64_t strip = !turns ? 1 : alone ? 2048 : 256, chunk = alone ? 16 : 512 / sizeof(T);
+  // nothing else is read, few lines and long strips do best; but not for the sixteen lines under two tiles of floats
+  // when they lie pages apart and compete for the same places in the caches.
+  const bool crowded = sizeof(T) == 4 && ((in.step * sizeof(T) % 4096 == 0) || ...);
+  const bool alone = streams && sizeof...(In) == 1 && !crowded;
+  const int64_t strip = !turns ? 1 : alone ? 2048 : 256, chunk = alone ? 16 : 256 / sizeof(T);
   for (int64_t i = 0; i < lines; i += strip) {
     const int64_t height = std::min(strip, lines - i);
     for (int64_t j = 0, width; j < length; j += width) {
