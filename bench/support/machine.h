@@ -66,9 +66,11 @@ inline auto traffic_limit(traffic kind, double bytes) {
 // Fused multiply-adds in registers: `operations` real ones, each product and each sum counted.
 template <class R> auto arithmetic_limit(double operations) {
   int64_t passes = std::max<int64_t>(1, int64_t(operations / (2 * 12 * lanes<reg<R>>)));
-  return [=] {
+  // Inlined into a large function, the compiler would keep the sums in memory.
+  return [=]() __attribute__((noinline)) {
     using V = reg<R>;
     V s[12];
+#pragma GCC unroll 12
     for (int j = 0; j < 12; ++j) s[j] = broadcast<V>(R(j));
     V a = broadcast<V>(R(0.5)), b = broadcast<V>(R(1));
     for (int64_t i = 0; i < passes; ++i) {
@@ -78,7 +80,10 @@ template <class R> auto arithmetic_limit(double operations) {
         asm("" : "+x"(s[j]));
       }
     }
-    for (int j = 0; j < 12; ++j) keep(s[j]);
+    V sum{};
+#pragma GCC unroll 12
+    for (int j = 0; j < 12; ++j) sum += s[j];
+    keep(sum);
   };
 }
 
