@@ -140,7 +140,7 @@ template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
 }
 
 // The real parts of x with the imaginary parts of y.
-template <class V> ZELK_INLINE V alternate(V x, V y) {
+template <class V> ZELK_INLINE V combine_parts(V x, V y) {
   if constexpr (lanes<V> == 8)
     return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
   else if constexpr (lanes<V> == 4)
@@ -154,7 +154,7 @@ template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) 
   if constexpr (lanes<V> == 2)
     return V{a, b};
   else
-    return alternate(broadcast<V>(a), broadcast<V>(b));
+    return combine_parts(broadcast<V>(a), broadcast<V>(b));
 }
 
 template <class V> ZELK_INLINE auto low_half(V v) {
@@ -186,7 +186,7 @@ template <class V> ZELK_INLINE auto join(V low, V high) {
 }
 
 // a[0], b[0], a[1], b[1] ...: a register twice as long.
-template <class V> ZELK_INLINE auto alternate(V a, V b) {
+template <class V> ZELK_INLINE auto combine_parts(V a, V b) {
   if constexpr (lanes<V> == 4)
     return __builtin_shufflevector(a, b, 0, 4, 1, 5, 2, 6, 3, 7);
   else if constexpr (lanes<V> == 2)

@@ -11,7 +11,7 @@ struct moved {
 
 // Only the sign bits of the imaginary parts change.
 struct conjugated {
-  template <class V> ZELK_INLINE V operator()(V x) const { return alternate(x, -x); }
+  template <class V> ZELK_INLINE V operator()(V x) const { return combine_parts(x, -x); }
 };
 
 // How a complex product is rounded.

@@ -59,7 +59,7 @@ template <class T, chain order> struct complex_sum {
     } else {
       const V factor = broadcast_pair<V>(weight[0][of_y(re, term)][imaginary(re, term)],
                                          weight[1][of_y(im, term)][imaginary(im, term)]);
-      const V v = alternate(value<re, term>(x, y), value<im, term>(x, y));
+      const V v = combine_parts(value<re, term>(x, y), value<im, term>(x, y));
       if constexpr (term == 0)
         return add<re, im, 1>(factor * v, x, y);
       else if constexpr (begins(re, term))
@@ -73,7 +73,7 @@ template <class T, chain order> struct complex_sum {
     if constexpr (same_shape)
       return add<0, 1, 0>(V{}, x, y);
     else
-      return alternate(add<0, 0, 0>(V{}, x, y), add<1, 1, 0>(V{}, x, y));
+      return combine_parts(add<0, 0, 0>(V{}, x, y), add<1, 1, 0>(V{}, x, y));
   }
 };
 
