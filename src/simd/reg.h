@@ -186,7 +186,7 @@ template <class V> ZELK_INLINE auto join(V low, V high) {
 }
 
 // a[0], b[0], a[1], b[1] ...: a register twice as long.
-template <class V> ZELK_INLINE auto combine_parts(V a, V b) {
+template <class V> ZELK_INLINE auto alternate(V a, V b) {
   if constexpr (lanes<V> == 4)
     return __builtin_shufflevector(a, b, 0, 4, 1, 5, 2, 6, 3, 7);
   else if constexpr (lanes<V> == 2)
