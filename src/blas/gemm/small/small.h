@@ -1,0 +1,32 @@
+// Products on the operands as they lie: nothing is packed, nothing allocated.
+#pragma once
+
+#include "blas/gemm/traits.h"
+#include "simd/sum.h"
+
+namespace zelk {
+
+// The lanes folded in halves until one is left.
+template <class V> ZELK_INLINE lane_type<V> fold_all(V v) {
+  if constexpr (lanes<V> == 1)
+    return v;
+  else
+    return fold_all(fold(v));
+}
+
+enum class operation { plain, transposed, conjugated };
+
+// N and n name the matrix itself. The transpose of a real matrix has any other letter; of a complex one it has T or t,
+// and every other letter means the conjugate transpose.
+template <class T> inline operation operation_of(char letter) {
+  const char upper = letter & ~0x20;
+  if (upper == 'N') return operation::plain;
+  return !is_complex<T> || upper == 'T' ? operation::transposed : operation::conjugated;
+}
+
+// C := alpha * op(A) * op(B) + beta * C. beta = 0 doesn't read C. alpha = 0 forms the products all the same, so that a
+// NaN in A or B reaches C. The order of every sum is fixed by the operations, the sizes and whether beta is 0.
+template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const T &alpha,
+                                   const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta, T *c, int64_t ldc);
+
+} // namespace zelk
