@@ -39,6 +39,13 @@ if(ZELK_SANITIZE)
   add_link_options(-fsanitize=address,undefined)
 endif()
 
+# Shared libraries: their own calls stay inside, since some names exist in both, and they export C names only.
+function(zelk_shared target name)
+  set_target_properties(${target} PROPERTIES PREFIX "" OUTPUT_NAME ${name})
+  target_link_options(${target} PRIVATE -Wl,-Bsymbolic -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
+  target_link_libraries(${target} PRIVATE zelk_platform)
+endfunction()
+
 function(zelk_sources)
   list(TRANSFORM ARGN PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/)
   target_sources(zelk_kernels PRIVATE ${ARGN})
@@ -52,7 +59,8 @@ endfunction()
 
 function(zelk_test name)
   add_executable(test_${name} ${ARGN})
-  target_link_libraries(test_${name} PRIVATE zelk_test_support zelk_kernels GTest::gtest_main)
+  target_link_libraries(test_${name} PRIVATE zelk_test_support zelk_kernels zelk_core GTest::gtest_main)
+  add_dependencies(test_${name} zelk_avx2) # the core library calls its kernels there
   add_test(NAME ${name} COMMAND test_${name} --gtest_brief=1)
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
@@ -67,5 +75,6 @@ endfunction()
 
 function(zelk_bench name)
   add_executable(bench_${name} ${ARGN})
-  target_link_libraries(bench_${name} PRIVATE zelk_kernels benchmark::benchmark_main)
+  target_link_libraries(bench_${name} PRIVATE zelk_kernels zelk_core benchmark::benchmark_main)
+  add_dependencies(bench_${name} zelk_avx2)
 endfunction()

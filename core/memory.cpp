@@ -1,8 +1,7 @@
-// The allocator: aligned blocks, counted, with failures on demand.
+// The allocator: aligned blocks, counted, with failures on demand. All pairs of functions share one heap.
 #include <malloc.h>
 
 #include <atomic>
-#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 #include <utility>
@@ -49,15 +48,14 @@ static void release(void *block) { std::free(block); }
 void *zelk_serv_allocate(size_t bytes, int alignment) {
   if (refuse) return nullptr;
   if (successes_left >= 0 && successes_left-- == 0) return nullptr;
-  size_t unit = alignment < 16 ? 16 : alignment;
-  if (bytes > SIZE_MAX / 2) return nullptr;
-  size_t rounded = (bytes + unit) / unit * unit;
+  // Such sizes come from mistakes, like a negative one, and the address sanitizer ends the program for them.
+  if (bytes > size_t(1) << 39) return nullptr;
+  const size_t unit = alignment < 16 ? 16 : alignment;
   void *block = reuse(bytes, unit);
-  if (!block) block = std::aligned_alloc(unit, rounded);
-  if (block) {
-    ++live_blocks;
-    ++allocations;
-  }
+  // Exactly the bytes asked, so that a checked build notices one byte too many. 0 bytes get a block of their own.
+  if (!block && posix_memalign(&block, unit, bytes ? bytes : 1)) return nullptr;
+  ++live_blocks;
+  ++allocations;
   return block;
 }
 
@@ -77,3 +75,16 @@ void *zelk_serv_calloc(size_t count, size_t bytes, int alignment) {
 }
 
 void zelk_serv_free(void *block) { zelk_serv_deallocate(block); }
+
+void *zelk_dft_kpxMalloc(int bytes) { return zelk_serv_allocate(bytes, 64); }
+void zelk_dft_kpxFree(void *block) { zelk_serv_deallocate(block); }
+
+int zelk_serv_memmove_s(void *to, size_t size, const void *from, size_t count) {
+  if (count > size) return 1;
+  if (count) std::memmove(to, from, count);
+  return 0;
+}
+
+int zelk_serv_memcpy_unbounded_s(void *to, size_t size, const void *from, size_t count) {
+  return zelk_serv_memmove_s(to, size, from, count);
+}

@@ -8,6 +8,8 @@ ZELK_BEGIN
 
 /* Reproducible results on (non-zero) or off. */
 ZELK_EXPORT void zelk_core_set_reproducible(int on);
+/* Verbose mode on (non-zero) or off. */
+ZELK_EXPORT void zelk_core_set_verbose(int on);
 
 /* The next `successes` allocations succeed, the one after them fails, later ones succeed. -1: none fails. */
 ZELK_EXPORT void zelk_core_fail_allocation(int64_t successes);
@@ -17,9 +19,24 @@ ZELK_EXPORT void zelk_core_refuse_allocations(int on);
 ZELK_EXPORT int64_t zelk_core_live_blocks(void);
 ZELK_EXPORT int64_t zelk_core_allocations(void);
 
-/* Warnings so far, and the routine that the last one named. */
+/* Warnings of short memory so far, and the routine that the last one named. */
 ZELK_EXPORT int64_t zelk_core_warnings(void);
 ZELK_EXPORT const char *zelk_core_last_warning(void);
+
+/* Bad arguments reported so far; the routine that the last one named, and the argument's position. */
+ZELK_EXPORT int64_t zelk_core_errors(void);
+ZELK_EXPORT const char *zelk_core_last_error(int64_t *position);
+
+/* Sets the answer of a processor query for all later calls. -1: the query answers by itself again. */
+enum zelk_core_processor_query {
+  ZELK_CORE_CPU_DETECT,
+  ZELK_CORE_CPU_HAS_AVXVNNI,
+  ZELK_CORE_CPU_IS_QRV,
+  ZELK_CORE_CPU_IS_SVZK,
+  ZELK_CORE_CPU_IS_BULLDOZER,
+  ZELK_CORE_CPU_QUERIES
+};
+ZELK_EXPORT void zelk_core_set_processor(enum zelk_core_processor_query query, int answer);
 
 ZELK_END
 

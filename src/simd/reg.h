@@ -106,6 +106,14 @@ template <class V> ZELK_INLINE void store_part(void *p, V v, int64_t count) {
   }
 }
 
+// Lanes converted to V's type.
+template <class V, class From> ZELK_INLINE V convert(From v) {
+  if constexpr (sizeof(V) == 32 && lanes<V> == 4 && std::is_same_v<lane_type<From>, float>)
+    return V(_mm256_cvtps_pd(__m128(v))); // the compiler would take it in two halves
+  else
+    return __builtin_convertvector(v, V);
+}
+
 // As many elements of T as V has lanes, converted to V's type.
 template <class V, class T> ZELK_INLINE V load_as(const T *p) {
   if constexpr (std::is_same_v<T, lane_type<V>>)
@@ -113,13 +121,13 @@ template <class V, class T> ZELK_INLINE V load_as(const T *p) {
   else if constexpr (lanes<V> == 1)
     return V(load<T>(p));
   else
-    return __builtin_convertvector(load<reg<T, lanes<V>>>(p), V);
+    return convert<V>(load<reg<T, lanes<V>>>(p));
 }
 template <class V, class T> ZELK_INLINE V load_part_as(const T *p, int64_t count) {
   if constexpr (std::is_same_v<T, lane_type<V>>)
     return load_part<V>(p, count);
   else
-    return __builtin_convertvector(load_part<reg<T, lanes<V>>>(p, count), V);
+    return convert<V>(load_part<reg<T, lanes<V>>>(p, count));
 }
 
 // ---- lanes ----

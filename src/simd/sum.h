@@ -29,7 +29,9 @@ template <class V> ZELK_INLINE lane_type<V> fold_neighbours(V v) {
 // the first sum again, at last with a part of a register. The sums meet at the end, the later half first.
 template <int registers, class V, class Add> ZELK_INLINE lane_type<V> sum_in_runs(int64_t n, const Add &add) {
   constexpr int w = lanes<V>;
-  V sum[registers] = {};
+  V sum[registers]; // cleared one by one, so that they never lie in memory
+#pragma GCC unroll 16
+  for (V &s : sum) s = V{};
   int64_t i = 0;
   for (; n - i >= registers * w; i += registers * w) {
 #pragma GCC unroll 16
@@ -69,7 +71,9 @@ template <int last, class S, class Add> ZELK_INLINE auto finish_in_halves(S sum,
 // and so on until `last` sums remain. S is a group of sums (see plain_sum).
 template <int registers, int last, class S, class Add> ZELK_INLINE auto sum_in_halves(int64_t n, const Add &add) {
   constexpr int w = S::width;
-  S sum[registers] = {};
+  S sum[registers];
+#pragma GCC unroll 16
+  for (S &s : sum) s = S{};
   int64_t i = 0;
   for (; n - i >= registers * w; i += registers * w) {
 #pragma GCC unroll 16
@@ -109,7 +113,9 @@ ZELK_INLINE T sum_in_blocks(int64_t n, const Block &block, const Tail &tail) {
 
 // Four sums take the terms in turn and meet crosswise, (0 + 2) + (1 + 3); the terms left over follow one by one.
 template <class S, class Add, class Tail> ZELK_INLINE S sum_in_four(int64_t n, const Add &add, const Tail &tail) {
-  S sum[4] = {};
+  S sum[4];
+#pragma GCC unroll 4
+  for (S &s : sum) s = S{};
   int64_t i = 0;
   for (; n - i >= 4; i += 4) {
 #pragma GCC unroll 16

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/zelk_core.h"
 #include "core/zelk_core_settings.h"
 #include "tests/support/guarded.h"
 #include "tests/support/matrix.h"
@@ -12,19 +13,19 @@ namespace zelk::test {
 
 template <class T> struct gemm_of;
 template <> struct gemm_of<float> {
-  static constexpr auto entry = zelk_blas_avx2_xsgemm;
+  static constexpr auto entry = zelk_blas_avx2_xsgemm, core = zelk_blas_sgemm;
   static constexpr const char *name = "SGEMM";
 };
 template <> struct gemm_of<double> {
-  static constexpr auto entry = zelk_blas_avx2_xdgemm;
+  static constexpr auto entry = zelk_blas_avx2_xdgemm, core = zelk_blas_dgemm;
   static constexpr const char *name = "DGEMM";
 };
 template <> struct gemm_of<zelk_complex_float> {
-  static constexpr auto entry = zelk_blas_avx2_xcgemm;
+  static constexpr auto entry = zelk_blas_avx2_xcgemm, core = zelk_blas_cgemm;
   static constexpr const char *name = "CGEMM";
 };
 template <> struct gemm_of<zelk_complex_double> {
-  static constexpr auto entry = zelk_blas_avx2_xzgemm;
+  static constexpr auto entry = zelk_blas_avx2_xzgemm, core = zelk_blas_zgemm;
   static constexpr const char *name = "ZGEMM";
 };
 using element_types = testing::Types<float, double, zelk_complex_float, zelk_complex_double>;

@@ -164,6 +164,15 @@ TYPED_TEST(products, unmasked_exceptions) {
   }
 }
 
+TYPED_TEST(products, through_the_core_library) {
+  using T = TypeParam;
+  const T alpha = number<T>(2, 1), beta = number<T>(-1);
+  operands<T> x("TN", 20, 9, 7, wholes<T>());
+  const std::vector<T> want = x.expected(alpha, beta);
+  gemm_of<T>::core(&x.transa, &x.transb, &x.m, &x.n, &x.k, &alpha, x.a, &x.lda, x.b, &x.ldb, &beta, x.c, &x.ldc);
+  EXPECT_TRUE(same_numbers(x.c.values(), want));
+}
+
 TYPED_TEST(products, threads_on_disjoint_blocks) {
   using T = TypeParam;
   const T alpha = number<T>(1, 1), beta = number<T>(2);

@@ -1,0 +1,36 @@
+// The table of generated kernels: lists of entries that the kernel library makes and links, with a lock for each list
+// and one for their total.
+#include <mutex>
+#include <shared_mutex>
+
+#include "core/zelk_core.h"
+
+static constexpr int buckets = 4096;
+
+struct bucket {
+  std::shared_mutex lock;
+  zelk_jit_gemm_entry *first = nullptr;
+};
+
+static bucket table[buckets];
+static std::mutex total_lock;
+static int total;
+
+void zelk__blas_read_lock_jit_hashtable(int at) { table[at].lock.lock_shared(); }
+void zelk__blas_read_unlock_jit_hashtable(int at) { table[at].lock.unlock_shared(); }
+void zelk__blas_write_lock_jit_hashtable(int at) { table[at].lock.lock(); }
+void zelk__blas_write_unlock_jit_hashtable(int at) { table[at].lock.unlock(); }
+
+void zelk__blas_read_no_lock_jit_hashtable(zelk_jit_gemm_entry **first, int at) { *first = table[at].first; }
+
+void zelk__blas_read_with_lock_jit_hashtable(zelk_jit_gemm_entry **first, int at) {
+  std::shared_lock guard(table[at].lock);
+  *first = table[at].first;
+}
+
+void zelk__blas_write_jit_hashtable(zelk_jit_gemm_entry *entry, int at) { table[at].first = entry; }
+
+void zelk__blas_lock_total_jits() { total_lock.lock(); }
+void zelk__blas_unlock_total_jits() { total_lock.unlock(); }
+int zelk__blas_get_total_jits() { return total; }
+void zelk__blas_incr_number_jits(int) { ++total; }
