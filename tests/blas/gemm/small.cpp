@@ -221,6 +221,35 @@ TYPED_TEST(small_products, bits_of_every_element) {
   }
 }
 
+// A 6 by 6 matrix in registers: columns in groups of four keep one sum, the others two.
+template <class R> static void check_six() {
+  const R alpha = 0.7, beta = 1.3;
+  for (int64_t n = 1; n <= 7; ++n) {
+    for (const R &factor : {R(0), beta}) {
+      operands<R> x("NN", 6, n, 6, roughs<R>(), 1);
+      const std::vector<R> a = x.a.values(), b = x.b.values(), old = x.c.values();
+      std::vector<R> want = old;
+      for (int64_t j = 0; j < n; ++j) {
+        for (int64_t i = 0; i < 6; ++i) {
+          R sum[2] = {};
+          for (int64_t p = 0; p < 6; ++p) {
+            R &s = sum[j < n / 4 * 4 ? 0 : p % 2];
+            s = std::fma(a[i + p * x.lda], b[p + j * x.ldb], s);
+          }
+          R &c = want[i + j * x.ldc];
+          c = factor == 0 ? alpha * (sum[0] + sum[1]) : std::fma(alpha, sum[0] + sum[1], factor * c);
+        }
+      }
+      x.multiply(alpha, factor);
+      EXPECT_TRUE(same_bits(x.c.values(), want)) << n;
+    }
+  }
+}
+TEST(six_by_six, bits) {
+  check_six<float>();
+  check_six<double>();
+}
+
 // Scalars of 0 hide C, but neither A nor B.
 TYPED_TEST(small_products, not_a_number) {
   using T = TypeParam;
