@@ -24,6 +24,7 @@ int main() {
     void (*visit)();
   } const stops[] = {
       {"Vectors (level-1 BLAS)", tour_level1},
+      {"Matrix products", tour_gemm},
   };
   for (const auto &stop : stops) {
     std::printf("%s\n", stop.name);
