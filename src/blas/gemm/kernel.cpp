@@ -38,8 +38,11 @@ template <class R, int count> struct column {
 
 // One tile of C. Complex rows lie in the registers as they do in memory and meet the real and the imaginary part of
 // each element of B in a sum of their own; the two are combined at the end.
-template <class T, int rows, int cols, int sums> static __attribute__((noinline)) void
-tile(int64_t k, const T *a_panel, const T *b_panel, T *c, int64_t ldc, bool adds) {
+//
+// `coming` points to a share of the next strip of A, which is fetched meanwhile: all tiles of this strip fetch all of
+// it.
+template <class T, int rows, int cols, int sums> [[gnu::noinline]] static void
+tile(int64_t k, const T *a_panel, const T *b_panel, const char *coming, T *c, int64_t ldc, bool adds) {
   using R = real_of<T>;
   using C = column<R, rows * parts<T>>;
   using V = typename C::V;
@@ -65,6 +68,10 @@ tile(int64_t k, const T *a_panel, const T *b_panel, T *c, int64_t ldc, bool adds
   for (int j = 0; j < cols; ++j) {
     __builtin_prefetch(c + j * ldc);
     __builtin_prefetch(c + j * ldc + rows - 1);
+  }
+  if constexpr (rows == gemm_tile<T>::rows) {
+#pragma GCC unroll 6
+    for (int line = 0; line < 6; ++line) __builtin_prefetch(coming + 64 * line, 0, 2);
   }
   if constexpr (sums > 1) {
     for (; k >= 4; k -= 4) {
@@ -111,7 +118,8 @@ static void walk_tiles(int64_t m, int64_t n, int64_t k, const T *a, const T *b, 
   for_strips<gemm_tile<T>::rows>(m, [&](int64_t i, auto rows) {
     for_strips<gemm_tile<T>::cols>(n, [&](int64_t j, auto cols) {
       constexpr int sums = order == term_order::strict ? 1 : quick_sums<T>(rows, cols);
-      tile<T, rows, cols, sums>(k, a + i * k, b + j * k, c + i + j * ldc, ldc, adds);
+      const char *coming = reinterpret_cast<const char *>(a + (i + rows) * k) + j / cols * 6 * 64;
+      tile<T, rows, cols, sums>(k, a + i * k, b + j * k, coming, c + i + j * ldc, ldc, adds);
     });
   });
 }

@@ -53,6 +53,8 @@ static void pack_a_column_apart(int64_t depth, const T *from, int64_t ld, const 
       for (int i = 0; i < width; i += n) {
         V tile[n];
 #pragma GCC unroll 8
+        for (int j = 0; j < n; ++j) __builtin_prefetch(from + p + (i + j + width) * ld); // for the next strip
+#pragma GCC unroll 8
         for (int j = 0; j < n; ++j) tile[j] = change.template apply<multiplies>(load<V>(from + p + (i + j) * ld));
         transpose<parts<T>>(tile);
 #pragma GCC unroll 8
