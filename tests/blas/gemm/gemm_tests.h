@@ -38,7 +38,8 @@ template <class T> T number(double re, double im = 0) {
     return T(re);
 }
 
-// The operands of a product. Leading dimensions are larger than needed; nothing lies behind the last element.
+// The operands of a product. Leading dimensions are larger than needed, but for a single column of B; nothing lies
+// behind the last element.
 template <class T> struct operands {
   char transa, transb;
   int64_t m, n, k, lda, ldb, ldc;
@@ -49,7 +50,8 @@ template <class T> struct operands {
   template <class Fill>
   operands(const char *letters, int64_t m, int64_t n, int64_t k, const Fill &fill, size_t odd_bytes = 0)
       : transa(letters[0]), transb(letters[1]), m(m), n(n), k(k), lda((a_plain() ? m : k) + 3),
-        ldb((b_plain() ? k : n) + 1), ldc(m + 2), a(fill(a_plain() ? size(lda, m, k) : size(lda, k, m), 1), odd_bytes),
+        ldb((b_plain() ? k : n) + (n > 1)), ldc(m + 2),
+        a(fill(a_plain() ? size(lda, m, k) : size(lda, k, m), 1), odd_bytes),
         b(fill(b_plain() ? size(ldb, k, n) : size(ldb, n, k), 2), odd_bytes), c(fill(size(ldc, m, n), 3), odd_bytes) {}
 
   bool a_plain() const { return (transa & ~0x20) == 'N'; }

@@ -213,7 +213,7 @@ TYPED_TEST(small_products, bits_of_every_element) {
   using T = TypeParam;
   const T alpha = number<T>(0.7, -0.4), betas[] = {number<T>(0), number<T>(1), number<T>(1.3, 0.6)};
   for (const char *letters : {"NN", "NT", "NC", "TN", "TT", "TC", "CN", "CT", "CC"}) {
-    for (const auto &[m, n] : {std::pair{1, 1}, {3, 2}, {4, 3}, {5, 5}, {13, 7}, {9, 12}, {18, 19}}) {
+    for (const auto &[m, n] : {std::pair{1, 1}, {7, 1}, {3, 2}, {4, 3}, {5, 5}, {13, 7}, {9, 12}, {18, 19}}) {
       for (int64_t k : {0, 1, 2, 3, 4, 6, 8, 9, 15, 19, 31, 36, 70}) {
         for (const T &beta : betas) check<T>(letters, m, n, k, alpha, beta);
       }

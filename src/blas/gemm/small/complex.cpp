@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/small/small.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -13,22 +14,19 @@ template <class V> struct split { V re, im; };
 template <class V> ZELK_INLINE split<V> operator+(split<V> x, split<V> y) { return {x.re + y.re, x.im + y.im}; }
 template <class R> ZELK_INLINE split<R> splitted(const complex_of<R> &x) { return {x.re, x.im}; }
 
-// As many elements as V has lanes, the first `count` of them at least. The lanes of full registers are in an order of
-// their own, the same for all; in_order() gives them the order of memory.
-template <class V, class T> ZELK_INLINE split<V> read(const T *p, int64_t count = lanes<V>) {
+// Full registers keep their elements in an order of their own, the same for all: lane i holds element lane_order(i).
+// It spares a step at every load. in_order() gives the lanes the order of memory.
+template <class V> constexpr int lane_order(int i) {
+  const int a = i / 2 % 2, b = lanes<V> == 8 ? i / 4 : i % 2;
+  return lanes<V> == 8 ? i % 2 + 4 * a + 2 * b : 2 * b + a;
+}
+
+template <class V, class T> ZELK_INLINE split<V> read(const T *p) {
   if constexpr (lanes<V> == 1) {
     const T x = load<T>(p);
     return {x.re, x.im};
   } else {
-    constexpr int half = lanes<V> / 2;
-    V low, high = {};
-    if (count == lanes<V>) {
-      low = load<V>(p);
-      high = load<V>(p + half);
-    } else {
-      low = load_part<V>(p, 2 * std::min<int64_t>(count, half));
-      if (count > half) high = load_part<V>(p + half, 2 * (count - half));
-    }
+    const V low = load<V>(p), high = load<V>(p + lanes<V> / 2);
     if constexpr (lanes<V> == 8)
       return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
               __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
@@ -74,31 +72,79 @@ template <class T> struct strided {
 };
 } // namespace
 
+namespace {
+
+// Columns of op(A) over the rows of one register. A as it is: they are contiguous.
+template <class V, class T> struct plain_rows {
+  const T *a;
+  int64_t right;
+  ZELK_INLINE split<V> one(int64_t l) const { return read<V>(a + l * right); }
+  template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
+#pragma GCC unroll 8
+    for (int q = 0; q < n; ++q) x[q] = one(l + q);
+  }
+};
+
+// A transposed: the rows are contiguous, and turn into columns in registers.
+template <class V, class T> struct transposed_rows {
+  const T *a;
+  int64_t down;
+  ZELK_INLINE split<V> one(int64_t l) const {
+    split<V> x;
+    for (int i = 0; i < lanes<V>; ++i) {
+      const T element = load<T>(a + l + lane_order<V>(i) * down);
+      x.re[i] = element.re;
+      x.im[i] = element.im;
+    }
+    return x;
+  }
+  template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
+    constexpr int w = lanes<V>;
+#pragma GCC unroll 2
+    for (int tile = 0; tile < n; tile += w) {
+      V re[w], im[w];
+#pragma GCC unroll 8
+      for (int i = 0; i < w; ++i) {
+        const split<V> row = read<V>(a + l + tile + lane_order<V>(i) * down);
+        re[i] = row.re;
+        im[i] = row.im;
+      }
+      transpose(re);
+      transpose(im);
+#pragma GCC unroll 8
+      for (int q = 0; q < w; ++q) x[tile + lane_order<V>(q)] = {re[q], im[q]};
+    }
+  }
+};
+
 // Whether the last product of a group, or of a single term, is rounded by itself in these rows.
 struct row_rounding {
   bool group, single;
 };
 
-// Adds columns of A times `factor` to one register of rows: `group` columns with one sum for what is subtracted, then
-// single ones.
-template <int group, class V, class T, class R> static split<V>
-add_multiples(split<V> sum, int64_t depth, const split<R> *factor, const T *a, int64_t step, row_rounding rounds) {
+} // namespace
+
+// Adds columns of op(A) times `factor` to one register of rows: `group` columns with one sum for what is subtracted,
+// then single ones.
+template <int group, class V, class Rows, class R>
+static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *factor, const Rows &a, row_rounding rounds) {
   int64_t l = 0;
   for (; depth - l >= group; l += group) {
+    split<V> x[group];
+    a.several(l, x);
     V minus = {};
 #pragma GCC unroll 8
     for (int q = 0; q < group; ++q) {
-      const split<V> x = read<V>(a + (l + q) * step);
       const V re = broadcast<V>(factor[l + q].re), im = broadcast<V>(factor[l + q].im);
-      sum.re = fma(re, x.re, sum.re);
-      minus = q == 0 ? im * x.im : fma(im, x.im, minus);
-      sum.im = fma(im, x.re, sum.im);
-      sum.im = q == group - 1 && rounds.group ? sum.im + re * x.im : fma(re, x.im, sum.im);
+      sum.re = fma(re, x[q].re, sum.re);
+      minus = q == 0 ? im * x[q].im : fma(im, x[q].im, minus);
+      sum.im = fma(im, x[q].re, sum.im);
+      sum.im = q == group - 1 && rounds.group ? sum.im + re * x[q].im : fma(re, x[q].im, sum.im);
     }
     sum.re = sum.re - minus;
   }
   for (; l < depth; ++l) {
-    const split<V> x = read<V>(a + l * step);
+    const split<V> x = a.one(l);
     const V re = broadcast<V>(factor[l].re), im = broadcast<V>(factor[l].im);
     sum = {fma(re, x.re, sum.re), fma(im, x.re, sum.im)};
     if (rounds.single)
@@ -109,11 +155,13 @@ add_multiples(split<V> sum, int64_t depth, const split<R> *factor, const T *a, i
   return sum;
 }
 
+// `group`: 4 with A as it is, 8 with A transposed.
 template <int group, class T> static void update(int64_t m, int64_t n, int64_t k, const T &alpha, strided<T> a,
                                                  strided<T> b, bool conjugates_b, const T &beta, T *c, int64_t ldc) {
   using R = real_of<T>;
-  constexpr int w = lanes<reg<R>>, most = 64; // factors formed at a time
-  const bool contiguous = a.down == 1;
+  using V = reg<R>;
+  constexpr bool plain = group == 4;
+  constexpr int w = lanes<V>, most = 64; // factors formed at a time
   const split<R> scale = splitted<R>(alpha), b_scale = splitted<R>(beta);
   split<R> factor[most];
 
@@ -125,22 +173,25 @@ template <int group, class T> static void update(int64_t m, int64_t n, int64_t k
         split<R> x = read<R>(b.at(start + l, j));
         if (conjugates_b) x.im = -x.im;
         const bool in_group = l < depth / group * group;
-        factor[l] = times(scale, x, in_group ? group == 8 || l % group < group - 1 : conjugates_b);
+        factor[l] = times(scale, x, in_group ? !plain || l % group < group - 1 : conjugates_b);
       }
-      const auto rows = [&]<class V>(V, int64_t i, row_rounding rounds) {
-        split<V> sum = {};
-        if (start > 0 || !equals(beta, 0)) sum = read<V>(c + i);
+      const auto add = [&]<class W>(W, int64_t i, const auto &rows, row_rounding rounds) {
+        split<W> sum = {};
+        if (start > 0 || !equals(beta, 0)) sum = read<W>(c + i);
         if (start == 0 && !equals(beta, 0) && !equals(beta, 1)) {
-          const V re = broadcast<V>(b_scale.re), im = broadcast<V>(b_scale.im);
+          const W re = broadcast<W>(b_scale.re), im = broadcast<W>(b_scale.im);
           sum = {fma(sum.re, re, -(sum.im * im)), fma(re, sum.im, sum.re * im)};
         }
-        write(c + i, add_multiples<group>(sum, depth, factor, a.at(i, start), a.right, rounds));
+        write(c + i, add_multiples<group>(sum, depth, factor, rows, rounds));
       };
       int64_t i = 0;
-      if (contiguous) {
-        for (; m - i >= w; i += w) rows(reg<R>{}, i, {false, false});
+      for (; m - i >= w; i += w) {
+        if constexpr (plain)
+          add(V{}, i, plain_rows<V, T>{a.at(i, start), a.right}, {false, false});
+        else
+          add(V{}, i, transposed_rows<V, T>{a.at(i, start), a.down}, {false, false});
       }
-      for (; i < m; ++i) rows(R{}, i, {contiguous, contiguous && i >= m / 4 * 4});
+      for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{a.at(i, start), a.right}, {plain, plain && i >= m / 4 * 4});
       start += most;
     } while (start < k);
   }
@@ -176,84 +227,70 @@ template <class T, class R> static void store_dot(split<R> sum, const T &alpha, 
   write(c, u);
 }
 
-// B as it is: both factors are contiguous, and the lanes take the terms in turn.
-template <conjugated which, int rows, class T>
-static void dot_in_lanes(int64_t k, const T &alpha, const T *a, int64_t lda, const T *b, const T &beta, T *c) {
+// Some rows of C, whose lanes take the terms in turn. A column of op(B) that isn't contiguous is gathered piece by
+// piece. The first `paired` rows belong to pairs.
+template <conjugated which, class V, int rows, class T> static void dots(int64_t k, const T &alpha, const T *a,
+                                                                         int64_t lda, const T *b, int64_t step,
+                                                                         const T &beta, T *c, int64_t paired) {
   using R = real_of<T>;
-  using V = reg<R>;
-  constexpr int w = lanes<V>;
+  constexpr int w = lanes<V>, most = 64;
+  const int64_t whole = k / w * w;
+  T gathered[most];
   split<V> sum[rows] = {};
   int64_t l = 0;
-  for (; k - l >= w; l += w) {
-    const split<V> vb = read<V>(b + l);
-#pragma GCC unroll 2
-    for (int i = 0; i < rows; ++i) add_term<which>(sum[i], read<V>(a + l + i * lda), vb);
+  while (l < whole) {
+    int64_t depth = whole - l;
+    const T *column = b + l;
+    if (step != 1) {
+      depth = std::min<int64_t>(depth, most);
+      for (int64_t p = 0; p < depth; ++p) gathered[p] = load<T>(b + (l + p) * step);
+      column = gathered;
+    }
+    for (int64_t p = 0; p < depth; p += w) {
+      const split<V> vb = read<V>(column + p);
+#pragma GCC unroll 4
+      for (int i = 0; i < rows; ++i) add_term<which>(sum[i], read<V>(a + l + p + i * lda), vb);
+    }
+    l += depth;
   }
-#pragma GCC unroll 2
+#pragma GCC unroll 4
   for (int i = 0; i < rows; ++i) {
     split<R> total = {fold_all(in_order(sum[i].re)), fold_all(in_order(sum[i].im))};
-    for (int64_t rest = l; rest < k; ++rest) add_term<which>(total, read<R>(a + rest + i * lda), read<R>(b + rest));
-    store_dot(total, alpha, beta, c + i, rows == 2);
+    for (l = whole; l < k; ++l) add_term<which>(total, read<R>(a + l + i * lda), read<R>(b + l * step));
+    store_dot(total, alpha, beta, c + i, i < paired);
   }
 }
 
-template <conjugated which, class T> static void dots_with_columns(int64_t m, int64_t n, int64_t k, const T &alpha,
-                                                                   const T *a, int64_t lda, const T *b, int64_t ldb,
-                                                                   const T &beta, T *c, int64_t ldc) {
-  for (int64_t j = 0; j < n; ++j, b += ldb, c += ldc) {
-    for (int64_t i = 0; i < m / 2 * 2; i += 2) dot_in_lanes<which, 2>(k, alpha, a + i * lda, lda, b, beta, c + i);
-    if (m % 2 == 1) dot_in_lanes<which, 1>(k, alpha, a + (m - 1) * lda, lda, b, beta, c + m - 1);
-  }
-}
-
-// B transposed: the lanes are columns of C, each with `sums` sums that take the terms in turn.
-template <conjugated which, int sums, class T>
-static void dots_with_rows(int64_t m, int64_t n, int64_t k, const T &alpha, const T *a, int64_t lda, const T *b,
-                           int64_t ldb, const T &beta, T *c, int64_t ldc) {
-  using R = real_of<T>;
-  using V = reg<R>;
-  for (int64_t j = 0; j < n; j += lanes<V>) {
-    const int64_t count = std::min<int64_t>(lanes<V>, n - j);
-    for (int64_t i = 0; i < m; ++i) {
-      split<V> sum[sums] = {};
-      const auto add = [&](split<V> & to, int64_t l) __attribute__((always_inline)) {
-        const split<R> x = read<R>(a + l + i * lda);
-        add_term<which>(to, {broadcast<V>(x.re), broadcast<V>(x.im)}, read<V>(b + j + l * ldb, count));
-      };
-      int64_t l = 0;
-      for (; k - l >= sums; l += sums) {
-#pragma GCC unroll 8
-        for (int r = 0; r < sums; ++r) add(sum[r], l + r);
-      }
-#pragma GCC unroll 3
-      for (int half = sums / 2; half > 0; half /= 2) {
-#pragma GCC unroll 4
-        for (int r = 0; r < half; ++r) sum[r] = sum[r] + sum[r + half];
-      }
-      for (; l < k; ++l) add(sum[0], l);
-      const V re = in_order(sum[0].re), im = in_order(sum[0].im);
-      for (int64_t r = 0; r < count; ++r) store_dot(split<R>{re[r], im[r]}, alpha, beta, c + i + (j + r) * ldc, false);
-    }
+template <conjugated which, class V, class T> static void dot_products(int64_t m, int64_t n, int64_t k, const T &alpha,
+                                                                       const T *a, int64_t lda, strided<T> b,
+                                                                       bool b_plain, const T &beta, T *c, int64_t ldc) {
+  const int64_t paired = b_plain ? m / 2 * 2 : 0;
+  for (int64_t j = 0; j < n; ++j, c += ldc) {
+    for_strips<4>(m, [&](int64_t i, auto rows) {
+      dots<which, V, rows>(k, alpha, a + i * lda, lda, b.at(0, j), b.down, beta, c + i, paired - i);
+    });
   }
 }
 
 template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const T &alpha,
                                    const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta, T *c, int64_t ldc) {
-  constexpr int most = lanes<reg<real_of<T>>>;
-  const bool a_transposed = op_a == operation::transposed, b_conjugated = op_b == operation::conjugated;
-  const strided<T> right = op_b == operation::plain ? strided<T>{b, 1, ldb} : strided<T>{b, ldb, 1};
+  using R = real_of<T>;
+  const bool a_conjugated = op_a == operation::conjugated, b_conjugated = op_b == operation::conjugated;
+  const bool b_plain = op_b == operation::plain;
+  const strided<T> right = b_plain ? strided<T>{b, 1, ldb} : strided<T>{b, ldb, 1};
   if (op_a == operation::plain)
     update<4, T>(m, n, k, alpha, {a, 1, lda}, right, b_conjugated, beta, c, ldc);
-  else if (a_transposed && b_conjugated)
+  else if (!a_conjugated && b_conjugated)
     update<8, T>(m, n, k, alpha, {a, lda, 1}, right, true, beta, c, ldc);
-  else if (op_b == operation::plain)
-    (a_transposed ? dots_with_columns<conjugated::neither, T>
-                  : dots_with_columns<conjugated::left, T>)(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
   else if (b_conjugated)
-    dots_with_rows<conjugated::both, most>(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
-  else
-    (a_transposed ? dots_with_rows<conjugated::neither, 4, T>
-                  : dots_with_rows<conjugated::left, 4, T>)(m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    dot_products<conjugated::both, reg<R>>(m, n, k, alpha, a, lda, right, b_plain, beta, c, ldc);
+  else if (b_plain)
+    (a_conjugated ? dot_products<conjugated::left, reg<R>, T>
+                  : dot_products<conjugated::neither, reg<R>, T>)(m, n, k, alpha, a, lda, right, b_plain, beta, c, ldc);
+  else // four lanes in both precisions
+    (a_conjugated
+         ? dot_products<conjugated::left, reg<R, 4>, T>
+         : dot_products<conjugated::neither, reg<R, 4>, T>)(m, n, k, alpha, a, lda, right, b_plain, beta, c, ldc);
 }
 
 #define GEMM_SMALL(T)                                                                                                  \
