@@ -87,14 +87,23 @@ template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gem
              problem.beta, static_cast<T *>(c->base), c->ld);
 }
 
-// Until kernels read the operands in place, small products take the small path and all others are packed.
+// Whether the small path is faster than packing, as measured: for few products, and for a few rows or columns, unless
+// all its sums are short.
+static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t k) {
+  const double products = double(m) * n * k;
+  if (a_plain) return products < 24 * 24 * 24 || m <= 8 || n <= 4;
+  if (products < 10 * 10 * 10) return true;
+  return k >= 16 && (b_plain ? m <= 8 || n <= 4 : m <= 2 || n == 1);
+}
+
 template <class T> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS {
   (void)buffers, (void)info;
-  if (a->cols > 0 && double(c->rows) * c->cols * a->cols < 8 * 8 * 8) {
-    gemm_small_dispatch<T>(problem_record, a, b, c);
+  auto *problem = static_cast<gemm_problem<T> *>(problem_record);
+  const bool a_plain = problem->transa_code == 0, b_plain = problem->transb_code == 0;
+  if (a->cols > 0 && !equals(problem->alpha, 0) && small_pays(a_plain, b_plain, c->rows, c->cols, a->cols)) {
+    gemm_small_dispatch<T>(problem, a, b, c);
     return 0;
   }
-  auto *problem = static_cast<gemm_problem<T> *>(problem_record);
   zelk_gemm_kernel_info packing;
   gemm_init_blk_info<T>(&packing.blk);
   gemm_initialize_kernel_info<T>(problem, a, b, &packing.blk, &packing);

@@ -8,7 +8,7 @@ namespace {
 template <class R> struct six_rows;
 template <> struct six_rows<float> {
   reg<float> v;
-  static ZELK_INLINE six_rows read(const float *p) { return {load_part<reg<float>>(p, 6)}; }
+  static ZELK_INLINE six_rows read(const float *p) { return {load_repeating<reg<float>>(p, 6)}; }
   ZELK_INLINE void write(float *p) const { store_part(p, v, 6); }
   template <class Op> static ZELK_INLINE six_rows apply(const Op &op, six_rows x, six_rows y) { return {op(x.v, y.v)}; }
 };

@@ -64,6 +64,14 @@ template <class T, class V> ZELK_INLINE V rounded_product(V x, const T &scale) {
     return x * broadcast<V>(scale);
 }
 
+// The first `count` lanes from memory, and the first one again in all others: what is computed there besides raises no
+// exception of its own.
+template <class V> ZELK_INLINE V load_repeating(const void *p, int64_t count) {
+  typedef std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t> words __attribute__((vector_size(sizeof(V))));
+  const V part = load_part<V>(p, count);
+  return words(lane_mask<lane_type<V>>(count)) ? part : broadcast<V>(part[0]);
+}
+
 namespace detail {
 template <int width, class Body> ZELK_INLINE void for_last_strips(int64_t at, int64_t extent, const Body &body) {
   if (extent - at >= width) {

@@ -164,6 +164,30 @@ TYPED_TEST(products, unmasked_exceptions) {
   }
 }
 
+// An infinity in the data is no invalid operation, wherever the last register ends.
+template <class T> static void check_infinities() {
+  const T infinity = std::numeric_limits<T>::infinity();
+  const auto ones = [](size_t n, uint64_t) { return std::vector<T>(n, 1); };
+  for (const char *letters : {"NN", "NT", "TN", "TT"}) {
+    for (int64_t n : {1, 2, 3, 5, 7, 9}) {
+      for (const auto &[m, k] : {std::pair{1, 11}, {3, 11}, {6, 6}, {7, 11}, {130, 11}}) {
+        operands<T> x(letters, m, n, k, ones);
+        x.a[0] = x.b[0] = infinity;
+        const unsigned masked = _mm_getcsr();
+        _mm_setcsr(masked & ~(_MM_MASK_INVALID | _MM_EXCEPT_MASK));
+        x.multiply(1, 0);
+        _mm_setcsr(masked);
+        EXPECT_EQ(x.c[0], infinity);
+        EXPECT_EQ(x.c[m - 1 + (n - 1) * x.ldc], m == 1 || n == 1 ? infinity : k);
+      }
+    }
+  }
+}
+TEST(unmasked_exceptions, infinite_elements) {
+  check_infinities<float>();
+  check_infinities<double>();
+}
+
 TYPED_TEST(products, through_the_core_library) {
   using T = TypeParam;
   const T alpha = number<T>(2, 1), beta = number<T>(-1);

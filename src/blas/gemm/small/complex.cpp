@@ -227,36 +227,25 @@ template <class T, class R> static void store_dot(split<R> sum, const T &alpha, 
   write(c, u);
 }
 
-// Some rows of C, whose lanes take the terms in turn. A column of op(B) that isn't contiguous is gathered piece by
-// piece. The first `paired` rows belong to pairs.
+// Some rows of C. The lanes take the terms in turn. The first `paired` rows belong to pairs.
 template <conjugated which, class V, int rows, class T> static void dots(int64_t k, const T &alpha, const T *a,
                                                                          int64_t lda, const T *b, int64_t step,
                                                                          const T &beta, T *c, int64_t paired) {
   using R = real_of<T>;
-  constexpr int w = lanes<V>, most = 64;
+  constexpr int w = lanes<V>;
   const int64_t whole = k / w * w;
-  T gathered[most];
   split<V> sum[rows] = {};
-  int64_t l = 0;
-  while (l < whole) {
-    int64_t depth = whole - l;
-    const T *column = b + l;
-    if (step != 1) {
-      depth = std::min<int64_t>(depth, most);
-      for (int64_t p = 0; p < depth; ++p) gathered[p] = load<T>(b + (l + p) * step);
-      column = gathered;
-    }
-    for (int64_t p = 0; p < depth; p += w) {
+  side_by_side(whole, b, step, [&](int64_t start, int64_t count, const T *column) {
+    for (int64_t p = 0; p < count; p += w) {
       const split<V> vb = read<V>(column + p);
 #pragma GCC unroll 4
-      for (int i = 0; i < rows; ++i) add_term<which>(sum[i], read<V>(a + l + p + i * lda), vb);
+      for (int i = 0; i < rows; ++i) add_term<which>(sum[i], read<V>(a + start + p + i * lda), vb);
     }
-    l += depth;
-  }
+  });
 #pragma GCC unroll 4
   for (int i = 0; i < rows; ++i) {
     split<R> total = {fold_all(in_order(sum[i].re)), fold_all(in_order(sum[i].im))};
-    for (l = whole; l < k; ++l) add_term<which>(total, read<R>(a + l + i * lda), read<R>(b + l * step));
+    for (int64_t l = whole; l < k; ++l) add_term<which>(total, read<R>(a + l + i * lda), read<R>(b + l * step));
     store_dot(total, alpha, beta, c + i, i < paired);
   }
 }

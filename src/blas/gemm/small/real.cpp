@@ -29,7 +29,7 @@ static void update_rows(int64_t count, int64_t k, R alpha, const unaligned<R> *a
   const auto read = [count](const unaligned<R> *p) {
     (void)count;
     if constexpr (partly)
-      return load_part<V>(p, count);
+      return load_repeating<V>(p, count);
     else
       return load<V>(p);
   };
@@ -199,7 +199,7 @@ template <class V> struct row_and_columns {
   int64_t ldb, count;
   ZELK_INLINE V a(int64_t l) const { return broadcast<V>(row[l]); }
   ZELK_INLINE V b(int64_t l) const {
-    return count == lanes<V> ? load<V>(columns + l * ldb) : load_part<V>(columns + l * ldb, count);
+    return count == lanes<V> ? load<V>(columns + l * ldb) : load_repeating<V>(columns + l * ldb, count);
   }
   ZELK_INLINE V fused(int64_t l, V sum) const { return fma(a(l), b(l), sum); }
   ZELK_INLINE V rounded(int64_t l, V sum) const { return sum + a(l) * b(l); }
@@ -251,30 +251,33 @@ template <int sums, rounding how, class V> V groups_in_turn(int64_t k, const row
 
 } // namespace
 
-// One element of the last, odd column: eight products at a time, then the rest from its end backwards.
-template <class R>
-static R dot_of_last_column(int64_t k, const unaligned<R> *row, const unaligned<R> *column, int64_t ldb) {
+// The last, odd column, some rows at a time: eight products at once, then the rest from its end backwards.
+template <int rows, class R> static void dots_of_last_column(int64_t k, R alpha, const unaligned<R> *a, int64_t lda,
+                                                             const unaligned<R> *b, int64_t ldb, R beta,
+                                                             unaligned<R> *c) {
   using V = reg<R>;
   constexpr int w = lanes<V>;
-  const auto gather = [=](int64_t l) {
-    V v;
-    for (int r = 0; r < w; ++r) v[r] = column[(l + r) * ldb];
-    return v;
-  };
-  const auto back = [=](int64_t from, int64_t to, R sum) {
-    for (int64_t l = from; l-- > to;) sum = fma(R(row[l]), R(column[l * ldb]), sum);
-    return sum;
-  };
-  R sum = 0;
-  int64_t l = 0;
-  for (; k - l >= 8; l += 8) {
-    V eight = load<V>(row + l + 8 - w) * gather(l + 8 - w);
-    if constexpr (w == 4) eight = fma(load<V>(row + l), gather(l), eight);
-    sum = sum + fold_all(eight);
+  const int64_t eights = k / 8 * 8, fours = k / 4 * 4;
+  R sum[rows] = {};
+  side_by_side(eights, b, ldb, [&](int64_t start, int64_t count, const unaligned<R> *column) {
+    for (int64_t p = 0; p < count; p += 8) {
+#pragma GCC unroll 4
+      for (int i = 0; i < rows; ++i) {
+        const unaligned<R> *row = a + start + p + i * lda;
+        V eight = load<V>(row + 8 - w) * load<V>(column + p + 8 - w);
+        if constexpr (w == 4) eight = fma(load<V>(row), load<V>(column + p), eight);
+        sum[i] = sum[i] + fold_all(eight);
+      }
+    }
+  });
+  for (int i = 0; i < rows; ++i) {
+    const auto back = [&](int64_t from, int64_t to) {
+      for (int64_t l = from; l-- > to;) sum[i] = fma(R(a[l + i * lda]), R(b[l * ldb]), sum[i]);
+    };
+    back(fours, eights);
+    back(k, fours);
+    store_dot(sum[i], alpha, beta, c + i);
   }
-  const int64_t groups_end = std::max<int64_t>(k / 4 * 4, l);
-  sum = back(groups_end, l, sum);
-  return back(k, groups_end, sum);
 }
 
 template <class R> static void dots_with_rows(int64_t m, int64_t n, int64_t k, R alpha, const unaligned<R> *a,
@@ -315,8 +318,9 @@ template <class R> static void dots_with_rows(int64_t m, int64_t n, int64_t k, R
     block(0, m, columns, pairs, forward);
   }
   if (pairs < n) {
-    for (int64_t i = 0; i < m; ++i)
-      store_dot(dot_of_last_column(k, a + i * lda, b + pairs, ldb), alpha, beta, c + i + pairs * ldc);
+    for_strips<4>(m, [&](int64_t i, auto some) {
+      dots_of_last_column<some>(k, alpha, a + i * lda, lda, b + pairs, ldb, beta, c + i + pairs * ldc);
+    });
   }
 }
 

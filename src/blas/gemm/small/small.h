@@ -1,6 +1,8 @@
 // Products on the operands as they lie: nothing is packed, nothing allocated.
 #pragma once
 
+#include <algorithm>
+
 #include "blas/gemm/traits.h"
 #include "simd/sum.h"
 
@@ -12,6 +14,23 @@ template <class V> ZELK_INLINE lane_type<V> fold_all(V v) {
     return v;
   else
     return fold_all(fold(v));
+}
+
+// Calls body(start, count, elements) for the depths 0 to `depth`, a multiple of 8 at a time but for the last, with
+// their elements side by side: where they lie, or gathered from `step` apart.
+template <class T, class Body>
+ZELK_INLINE void side_by_side(int64_t depth, const T *from, int64_t step, const Body &body) {
+  constexpr int most = 64;
+  if (step == 1) {
+    body(0, depth, from);
+    return;
+  }
+  T gathered[most];
+  for (int64_t start = 0; start < depth; start += most) {
+    const int64_t count = std::min<int64_t>(most, depth - start);
+    for (int64_t p = 0; p < count; ++p) gathered[p] = load<T>(from + (start + p) * step);
+    body(start, count, gathered);
+  }
 }
 
 enum class operation { plain, transposed, conjugated };
