@@ -1,7 +1,5 @@
 // Small products of complex matrices. With A as it is, and with A transposed and B conjugated, elements of C take
 // multiples of A's elements; in all other cases each is a dot product.
-#include <algorithm>
-
 #include "blas/gemm/small/small.h"
 #include "simd/transpose.h"
 
@@ -21,9 +19,9 @@ template <class V> constexpr int lane_order(int i) {
   return lanes<V> == 8 ? i % 2 + 4 * a + 2 * b : 2 * b + a;
 }
 
-template <class V, class T> ZELK_INLINE split<V> read(const T *p) {
+template <class V, class T> ZELK_INLINE split<V> read(const unaligned<T> *p) {
   if constexpr (lanes<V> == 1) {
-    const T x = load<T>(p);
+    const T x = *p;
     return {x.re, x.im};
   } else {
     const V low = load<V>(p), high = load<V>(p + lanes<V> / 2);
@@ -34,9 +32,9 @@ template <class V, class T> ZELK_INLINE split<V> read(const T *p) {
       return {__builtin_shufflevector(low, high, 0, 4, 2, 6), __builtin_shufflevector(low, high, 1, 5, 3, 7)};
   }
 }
-template <class V, class T> ZELK_INLINE void write(T *p, split<V> x) {
+template <class V, class T> ZELK_INLINE void write(unaligned<T> *p, split<V> x) {
   if constexpr (lanes<V> == 1) {
-    store(p, T{x.re, x.im});
+    *p = T{x.re, x.im};
   } else if constexpr (lanes<V> == 8) {
     store(p, __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13));
     store(p + 4, __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15));
@@ -63,20 +61,11 @@ template <class R> split<R> times(split<R> alpha, split<R> x, bool fuses) {
 
 // ---- elements of C take multiples of A's ----
 
-// op(A)'s element (i, l) at p[i * down + l * right], op(B)'s (l, j) at p[l * down + j * right].
-namespace {
-template <class T> struct strided {
-  const T *p;
-  int64_t down, right;
-  const T *at(int64_t i, int64_t j) const { return p + i * down + j * right; }
-};
-} // namespace
-
 namespace {
 
 // Columns of op(A) over the rows of one register. A as it is: they are contiguous.
 template <class V, class T> struct plain_rows {
-  const T *a;
+  const unaligned<T> *a;
   int64_t right;
   ZELK_INLINE split<V> one(int64_t l) const { return read<V>(a + l * right); }
   template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
@@ -87,12 +76,12 @@ template <class V, class T> struct plain_rows {
 
 // A transposed: the rows are contiguous, and turn into columns in registers.
 template <class V, class T> struct transposed_rows {
-  const T *a;
+  const unaligned<T> *a;
   int64_t down;
   ZELK_INLINE split<V> one(int64_t l) const {
     split<V> x;
     for (int i = 0; i < lanes<V>; ++i) {
-      const T element = load<T>(a + l + lane_order<V>(i) * down);
+      const T element = a[l + lane_order<V>(i) * down];
       x.re[i] = element.re;
       x.im[i] = element.im;
     }
@@ -156,44 +145,46 @@ static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *facto
 }
 
 // `group`: 4 with A as it is, 8 with A transposed.
-template <int group, class T> static void update(int64_t m, int64_t n, int64_t k, const T &alpha, strided<T> a,
-                                                 strided<T> b, bool conjugates_b, const T &beta, T *c, int64_t ldc) {
+template <int group, class T> static void update(const small_product<T> &x, bool conjugates_b) {
   using R = real_of<T>;
   using V = reg<R>;
   constexpr bool plain = group == 4;
   constexpr int w = lanes<V>, most = 64; // factors formed at a time
-  const split<R> scale = splitted<R>(alpha), b_scale = splitted<R>(beta);
+  const split<R> alpha = splitted<R>(x.alpha), beta = splitted<R>(x.beta);
+  const bool clears = equals(x.beta, 0), keeps = equals(x.beta, 1);
+  const int64_t m = x.m;
   split<R> factor[most];
 
-  for (int64_t j = 0; j < n; ++j, c += ldc) {
+  for (int64_t j = 0; j < x.n; ++j) {
+    const unaligned<T> *b = x.factors(j);
     int64_t start = 0;
     do {
-      const int64_t depth = std::min<int64_t>(most, k - start);
+      const int64_t depth = std::min<int64_t>(most, x.k - start);
       for (int64_t l = 0; l < depth; ++l) {
-        split<R> x = read<R>(b.at(start + l, j));
-        if (conjugates_b) x.im = -x.im;
+        split<R> element = read<R>(b + (start + l) * x.step());
+        if (conjugates_b) element.im = -element.im;
         const bool in_group = l < depth / group * group;
-        factor[l] = times(scale, x, in_group ? !plain || l % group < group - 1 : conjugates_b);
+        factor[l] = times(alpha, element, in_group ? !plain || l % group < group - 1 : conjugates_b);
       }
       const auto add = [&]<class W>(W, int64_t i, const auto &rows, row_rounding rounds) {
         split<W> sum = {};
-        if (start > 0 || !equals(beta, 0)) sum = read<W>(c + i);
-        if (start == 0 && !equals(beta, 0) && !equals(beta, 1)) {
-          const W re = broadcast<W>(b_scale.re), im = broadcast<W>(b_scale.im);
+        if (start > 0 || !clears) sum = read<W>(x.result(i, j));
+        if (start == 0 && !clears && !keeps) {
+          const W re = broadcast<W>(beta.re), im = broadcast<W>(beta.im);
           sum = {fma(sum.re, re, -(sum.im * im)), fma(re, sum.im, sum.re * im)};
         }
-        write(c + i, add_multiples<group>(sum, depth, factor, rows, rounds));
+        write(x.result(i, j), add_multiples<group>(sum, depth, factor, rows, rounds));
       };
       int64_t i = 0;
-      for (; m - i >= w; i += w) {
-        if constexpr (plain)
-          add(V{}, i, plain_rows<V, T>{a.at(i, start), a.right}, {false, false});
-        else
-          add(V{}, i, transposed_rows<V, T>{a.at(i, start), a.down}, {false, false});
+      if constexpr (plain) {
+        for (; m - i >= w; i += w) add(V{}, i, plain_rows<V, T>{x.column_from(i, start), x.lda}, {});
+        for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{x.column_from(i, start), x.lda}, {true, i >= m / 4 * 4});
+      } else {
+        for (; m - i >= w; i += w) add(V{}, i, transposed_rows<V, T>{x.row_of_transpose(i) + start, x.lda}, {});
+        for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{x.row_of_transpose(i) + start, 1}, {});
       }
-      for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{a.at(i, start), a.right}, {plain, plain && i >= m / 4 * 4});
       start += most;
-    } while (start < k);
+    } while (start < x.k);
   }
 }
 
@@ -214,51 +205,47 @@ template <conjugated which, class V> ZELK_INLINE void add_term(split<V> &sum, sp
   }
 }
 
-template <class T, class R> static void store_dot(split<R> sum, const T &alpha, const T &beta, T *c, bool in_pair) {
+// `in_pair`: single precision rounds rows that it computes in pairs unlike others.
+template <class T, class R>
+static void store_dot(const small_product<T> &x, int64_t i, int64_t j, split<R> sum, bool in_pair) {
+  const T alpha = x.alpha, beta = x.beta;
   split<R> u = {fma(alpha.re, sum.re, -(alpha.im * sum.im)), fma(alpha.im, sum.re, alpha.re * sum.im)};
   if (!equals(beta, 0)) {
-    const split<R> old = read<R>(c);
+    const split<R> old = read<R>(x.result(i, j));
     u = {fma(beta.re, old.re, u.re), fma(beta.im, old.re, u.im)};
     if (in_pair || std::is_same_v<R, double>)
       u = {u.re - old.im * beta.im, u.im + old.im * beta.re};
     else
       u = {fma(-beta.im, old.im, u.re), fma(beta.re, old.im, u.im)};
   }
-  write(c, u);
+  write(x.result(i, j), u);
 }
 
-// Some rows of C. The lanes take the terms in turn. The first `paired` rows belong to pairs.
-template <conjugated which, class V, int rows, class T> static void dots(int64_t k, const T &alpha, const T *a,
-                                                                         int64_t lda, const T *b, int64_t step,
-                                                                         const T &beta, T *c, int64_t paired) {
+// Some rows of column j. The lanes of V take the terms in turn.
+template <conjugated which, class V, int rows, class T>
+static void dots(const small_product<T> &x, int64_t i, int64_t j) {
   using R = real_of<T>;
   constexpr int w = lanes<V>;
-  const int64_t whole = k / w * w;
+  const unaligned<T> *a = x.row_of_transpose(i), *b = x.factors(j);
+  const int64_t lda = x.lda, whole = x.k / w * w, paired = x.b_plain ? x.m / 2 * 2 : 0;
   split<V> sum[rows] = {};
-  side_by_side(whole, b, step, [&](int64_t start, int64_t count, const T *column) {
-    for (int64_t p = 0; p < count; p += w) {
-      const split<V> vb = read<V>(column + p);
+  side_by_side(whole, b, x.step(), [&](int64_t start, int64_t count, const unaligned<T> *column) {
+    for (int64_t l = 0; l < count; l += w) {
+      const split<V> vb = read<V>(column + l);
 #pragma GCC unroll 4
-      for (int i = 0; i < rows; ++i) add_term<which>(sum[i], read<V>(a + start + p + i * lda), vb);
+      for (int p = 0; p < rows; ++p) add_term<which>(sum[p], read<V>(a + start + l + p * lda), vb);
     }
   });
 #pragma GCC unroll 4
-  for (int i = 0; i < rows; ++i) {
-    split<R> total = {fold_all(in_order(sum[i].re)), fold_all(in_order(sum[i].im))};
-    for (int64_t l = whole; l < k; ++l) add_term<which>(total, read<R>(a + l + i * lda), read<R>(b + l * step));
-    store_dot(total, alpha, beta, c + i, i < paired);
+  for (int p = 0; p < rows; ++p) {
+    split<R> total = {fold_all(in_order(sum[p].re)), fold_all(in_order(sum[p].im))};
+    for (int64_t l = whole; l < x.k; ++l) add_term<which>(total, read<R>(a + l + p * lda), read<R>(b + l * x.step()));
+    store_dot(x, i + p, j, total, i + p < paired);
   }
 }
 
-template <conjugated which, class V, class T> static void dot_products(int64_t m, int64_t n, int64_t k, const T &alpha,
-                                                                       const T *a, int64_t lda, strided<T> b,
-                                                                       bool b_plain, const T &beta, T *c, int64_t ldc) {
-  const int64_t paired = b_plain ? m / 2 * 2 : 0;
-  for (int64_t j = 0; j < n; ++j, c += ldc) {
-    for_strips<4>(m, [&](int64_t i, auto rows) {
-      dots<which, V, rows>(k, alpha, a + i * lda, lda, b.at(0, j), b.down, beta, c + i, paired - i);
-    });
-  }
+template <conjugated which, class V, class T> static void dot_products(const small_product<T> &x) {
+  for (int64_t j = 0; j < x.n; ++j) for_strips<4>(x.m, [&](int64_t i, auto rows) { dots<which, V, rows>(x, i, j); });
 }
 
 template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const T &alpha,
@@ -266,20 +253,15 @@ template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, in
   using R = real_of<T>;
   const bool a_conjugated = op_a == operation::conjugated, b_conjugated = op_b == operation::conjugated;
   const bool b_plain = op_b == operation::plain;
-  const strided<T> right = b_plain ? strided<T>{b, 1, ldb} : strided<T>{b, ldb, 1};
+  const small_product<T> x = {m, n, k, alpha, beta, anywhere(a), lda, anywhere(b), ldb, b_plain, anywhere(c), ldc};
   if (op_a == operation::plain)
-    update<4, T>(m, n, k, alpha, {a, 1, lda}, right, b_conjugated, beta, c, ldc);
-  else if (!a_conjugated && b_conjugated)
-    update<8, T>(m, n, k, alpha, {a, lda, 1}, right, true, beta, c, ldc);
+    update<4>(x, b_conjugated);
   else if (b_conjugated)
-    dot_products<conjugated::both, reg<R>>(m, n, k, alpha, a, lda, right, b_plain, beta, c, ldc);
+    a_conjugated ? dot_products<conjugated::both, reg<R>>(x) : update<8>(x, true);
   else if (b_plain)
-    (a_conjugated ? dot_products<conjugated::left, reg<R>, T>
-                  : dot_products<conjugated::neither, reg<R>, T>)(m, n, k, alpha, a, lda, right, b_plain, beta, c, ldc);
+    a_conjugated ? dot_products<conjugated::left, reg<R>>(x) : dot_products<conjugated::neither, reg<R>>(x);
   else // four lanes in both precisions
-    (a_conjugated
-         ? dot_products<conjugated::left, reg<R, 4>, T>
-         : dot_products<conjugated::neither, reg<R, 4>, T>)(m, n, k, alpha, a, lda, right, b_plain, beta, c, ldc);
+    a_conjugated ? dot_products<conjugated::left, reg<R, 4>>(x) : dot_products<conjugated::neither, reg<R, 4>>(x);
 }
 
 #define GEMM_SMALL(T)                                                                                                  \

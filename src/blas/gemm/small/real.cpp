@@ -1,31 +1,16 @@
 // Small products of real matrices. With A as it is, columns of C take multiples of A's columns; with A transposed,
 // every element of C is a dot product.
-#include <algorithm>
-
 #include "blas/gemm/small/small.h"
-#include "simd/sum.h"
 
 namespace zelk {
 
-namespace {
-
-// op(B), element (l, j) at p[l * down + j * right].
-template <class R> struct right_factor {
-  const unaligned<R> *p;
-  int64_t down, right;
-  bool plain; // op(B) = B
-  R at(int64_t l, int64_t j) const { return p[l * down + j * right]; }
-};
-
-} // namespace
-
 // ---- columns of C take multiples of A's columns ----
 
-// Rows of one register, or the first `count` of them, of `cols` columns of C. Each group of four columns of A adds its
-// sum, times alpha, in one rounding; the last columns of A add one by one.
-template <class V, int cols, bool partly, class R>
-static void update_rows(int64_t count, int64_t k, R alpha, const unaligned<R> *a, int64_t lda, right_factor<R> b,
-                        R beta, unaligned<R> *c, int64_t ldc) {
+// Rows of one register from row i on, or the first `count` of them, in `cols` columns of C. Each group of four columns
+// of A adds its sum, times alpha, in one rounding; the last columns of A add one by one.
+template <int cols, bool partly, class R>
+static void update_rows(const small_product<R> &x, int64_t i, int64_t j, int64_t count) {
+  using V = reg<R>;
   const auto read = [count](const unaligned<R> *p) {
     (void)count;
     if constexpr (partly)
@@ -33,88 +18,90 @@ static void update_rows(int64_t count, int64_t k, R alpha, const unaligned<R> *a
     else
       return load<V>(p);
   };
+  const R alpha = x.alpha, beta = x.beta;
+  const int64_t k = x.k, lda = x.lda, down = x.step(), right = x.b_plain ? x.ldb : 1;
+  const unaligned<R> *a = x.column_from(i), *b = x.factors(j);
+
   V sum[cols] = {};
 #pragma GCC unroll 4
-  for (int j = 0; j < cols; ++j) {
+  for (int q = 0; q < cols; ++q) {
     if (beta == 0) continue;
-    sum[j] = read(c + j * ldc);
-    if (beta != 1) sum[j] = broadcast<V>(beta) * sum[j];
+    sum[q] = read(x.result(i, j + q));
+    if (beta != 1) sum[q] = broadcast<V>(beta) * sum[q];
   }
   int64_t l = 0;
-  for (; k - l >= 4; l += 4, a += 4 * lda) {
+  for (; k - l >= 4; l += 4, a += 4 * lda, b += 4 * down) {
     const V a0 = read(a), a1 = read(a + lda), a2 = read(a + 2 * lda), a3 = read(a + 3 * lda);
 #pragma GCC unroll 4
-    for (int j = 0; j < cols; ++j) {
-      V group = a0 * broadcast<V>(b.at(l, j));
-      group = fma(a1, broadcast<V>(b.at(l + 1, j)), group);
-      group = fma(a2, broadcast<V>(b.at(l + 2, j)), group);
-      group = fma(a3, broadcast<V>(b.at(l + 3, j)), group);
-      sum[j] = fma(group, broadcast<V>(alpha), sum[j]);
+    for (int q = 0; q < cols; ++q) {
+      const unaligned<R> *factor = b + q * right;
+      V group = a0 * broadcast<V>(factor[0]);
+      group = fma(a1, broadcast<V>(factor[down]), group);
+      group = fma(a2, broadcast<V>(factor[2 * down]), group);
+      group = fma(a3, broadcast<V>(factor[3 * down]), group);
+      sum[q] = fma(group, broadcast<V>(alpha), sum[q]);
     }
   }
-  for (; l < k; ++l, a += lda) {
+  for (; l < k; ++l, a += lda, b += down) {
     const V a0 = read(a);
 #pragma GCC unroll 4
-    for (int j = 0; j < cols; ++j) sum[j] = fma(a0, broadcast<V>(alpha * b.at(l, j)), sum[j]);
+    for (int q = 0; q < cols; ++q) sum[q] = fma(a0, broadcast<V>(alpha * b[q * right]), sum[q]);
   }
 #pragma GCC unroll 4
-  for (int j = 0; j < cols; ++j) {
+  for (int q = 0; q < cols; ++q) {
     if constexpr (partly)
-      store_part(c + j * ldc, sum[j], count);
+      store_part(x.result(i, j + q), sum[q], count);
     else
-      store(c + j * ldc, sum[j]);
+      store(x.result(i, j + q), sum[q]);
   }
 }
 
-// One element of the last, odd column, below its last whole register: groups meet in another order.
-static double update_last(int64_t k, double alpha, const unaligned<double> *row, int64_t lda, right_factor<double> b,
-                          double c) {
-  const auto a = [=](int64_t l) -> double { return row[l * lda]; };
-  const auto product = [=](int64_t l) { return a(l) * b.at(l, 0); };
-  const auto chain = [=](int64_t l) {
+// One element of the last, odd column, below its last whole register: double precision lets the groups meet in another
+// order there.
+static void update_last(const small_product<double> &x, int64_t i, int64_t j) {
+  const auto a = [&](int64_t l) -> double { return *x.column_from(i, l); };
+  const auto b = [&](int64_t l) -> double { return x.factors(j)[l * x.step()]; };
+  const auto product = [&](int64_t l) { return a(l) * b(l); };
+  const auto chain = [&](int64_t l) {
     double group = product(l);
-    for (int r = 1; r < 4; ++r) group = fma(a(l + r), b.at(l + r, 0), group);
+    for (int r = 1; r < 4; ++r) group = fma(a(l + r), b(l + r), group);
     return group;
   };
+  double sum = x.beta == 0 ? 0 : double(*x.result(i, j));
+  if (x.beta != 0 && x.beta != 1) sum = x.beta * sum;
   int64_t l = 0;
-  for (; k - l >= 32; l += 32) {
+  for (; x.k - l >= 32; l += 32) {
     reg<double> eight;
-    for (int q = 0; q < 4; ++q) eight[q] = fma(alpha, chain(l + 4 * q), alpha * chain(l + 16 + 4 * q));
-    c = c + fold_all(eight);
+    for (int q = 0; q < 4; ++q) eight[q] = fma(x.alpha, chain(l + 4 * q), x.alpha * chain(l + 16 + 4 * q));
+    sum = sum + fold_all(eight);
   }
-  for (; k - l >= 4; l += 4) {
-    const double group = b.plain ? (product(l) + product(l + 2)) + (product(l + 1) + product(l + 3)) : chain(l);
-    c = fma(group, alpha, c);
+  for (; x.k - l >= 4; l += 4) {
+    const double group = x.b_plain ? (product(l) + product(l + 2)) + (product(l + 1) + product(l + 3)) : chain(l);
+    sum = fma(group, x.alpha, sum);
   }
-  for (; l < k; ++l) c = fma(a(l), alpha * b.at(l, 0), c);
-  return c;
+  for (; l < x.k; ++l) sum = fma(a(l), x.alpha * b(l), sum);
+  *x.result(i, j) = sum;
 }
 
-template <class R> static void update_columns(int64_t m, int64_t n, int64_t k, R alpha, const unaligned<R> *a,
-                                              int64_t lda, right_factor<R> b, R beta, unaligned<R> *c, int64_t ldc) {
-  using V = reg<R>;
-  constexpr int w = lanes<V>;
-  for_strips<4>(n, [&](int64_t j, auto cols) {
-    const right_factor<R> b_cols{b.p + j * b.right, b.down, b.right, b.plain};
-    unaligned<R> *c_cols = c + j * ldc;
+template <class R> static void update_columns(const small_product<R> &x) {
+  constexpr int w = lanes<reg<R>>;
+  for_strips<4>(x.n, [&](int64_t j, auto cols) {
     int64_t i = 0;
-    for (; m - i >= w; i += w) update_rows<V, cols, false>(w, k, alpha, a + i, lda, b_cols, beta, c_cols + i, ldc);
+    for (; x.m - i >= w; i += w) update_rows<cols, false>(x, i, j, w);
     if constexpr (std::is_same_v<R, double> && cols == 1) {
-      for (; i < m; ++i) {
-        const double old = c_cols[i], start = beta == 0 ? 0 : beta == 1 ? old : beta * old;
-        c_cols[i] = update_last(k, alpha, a + i, lda, b_cols, start);
-      }
-    } else if (i < m) {
-      update_rows<V, cols, true>(m - i, k, alpha, a + i, lda, b_cols, beta, c_cols + i, ldc);
+      for (; i < x.m; ++i) update_last(x, i, j);
+    } else if (i < x.m) {
+      update_rows<cols, true>(x, i, j, x.m - i);
     }
   });
 }
 
 // ---- dot products ----
 
-template <class R> static void store_dot(R sum, R alpha, R beta, unaligned<R> *c) {
-  const R product = alpha * sum;
-  *c = beta == 0 ? product : fma(beta, R(*c), product);
+template <class R> static void store_dot(const small_product<R> &x, int64_t i, int64_t j, R sum) {
+  const R product = x.alpha * sum;
+  unaligned<R> *c = x.result(i, j);
+  *c = x.beta == 0 ? product : fma(x.beta, R(*c), product);
 }
 
 enum class rounding { fused, rounded };
@@ -122,41 +109,42 @@ template <rounding how, class V> ZELK_INLINE V add_product(V a, V b, V sum) {
   return how == rounding::fused ? fma(a, b, sum) : sum + a * b;
 }
 
-// B as it is: both factors are contiguous, and the lanes take the terms in turn. Rows i to i + rows - 1 of C.
+// B as it is: both factors are contiguous. The lanes take the terms in turn, in a block of C.
 template <rounding how, int rows, int cols, class R>
-static void dot_in_lanes(int64_t k, R alpha, const unaligned<R> *a, int64_t lda, const unaligned<R> *b, int64_t ldb,
-                         R beta, unaligned<R> *c, int64_t ldc) {
+static void dots_in_lanes(const small_product<R> &x, int64_t i, int64_t j) {
   using V = reg<R>;
   constexpr int w = lanes<V>;
+  const unaligned<R> *a = x.row_of_transpose(i), *b = x.factors(j);
+  const int64_t k = x.k, lda = x.lda, ldb = x.ldb;
   V sum[rows][cols] = {};
   int64_t l = 0;
   for (; k - l >= w; l += w) {
 #pragma GCC unroll 4
-    for (int j = 0; j < cols; ++j) {
-      const V vb = load<V>(b + l + j * ldb);
+    for (int q = 0; q < cols; ++q) {
+      const V vb = load<V>(b + l + q * ldb);
 #pragma GCC unroll 4
-      for (int i = 0; i < rows; ++i) sum[i][j] = add_product<how>(load<V>(a + l + i * lda), vb, sum[i][j]);
+      for (int p = 0; p < rows; ++p) sum[p][q] = add_product<how>(load<V>(a + l + p * lda), vb, sum[p][q]);
     }
   }
 #pragma GCC unroll 4
-  for (int i = 0; i < rows; ++i) {
+  for (int p = 0; p < rows; ++p) {
 #pragma GCC unroll 4
-    for (int j = 0; j < cols; ++j) {
-      R total = fold_all(sum[i][j]);
-      for (int64_t rest = l; rest < k; ++rest)
-        total = add_product<how>(R(a[rest + i * lda]), R(b[rest + j * ldb]), total);
-      store_dot(total, alpha, beta, c + i + j * ldc);
+    for (int q = 0; q < cols; ++q) {
+      R total = fold_all(sum[p][q]);
+      for (int64_t r = l; r < k; ++r) total = add_product<how>(R(a[r + p * lda]), R(b[r + q * ldb]), total);
+      store_dot(x, i + p, j + q, total);
     }
   }
 }
 
 // Four registers take the terms in turn; groups of four and single terms follow, rounded.
-template <class R> static R dot_in_registers(int64_t k, const unaligned<R> *a, const unaligned<R> *b) {
+template <class R> static void dot_in_registers(const small_product<R> &x, int64_t i, int64_t j) {
   using V = reg<R>;
   constexpr int w = lanes<V>;
+  const unaligned<R> *a = x.row_of_transpose(i), *b = x.factors(j);
   V sum[4] = {};
   int64_t l = 0;
-  for (; k - l >= 4 * w; l += 4 * w) {
+  for (; x.k - l >= 4 * w; l += 4 * w) {
 #pragma GCC unroll 4
     for (int r = 0; r < 4; ++r) sum[r] = fma(load<V>(a + l + r * w), load<V>(b + l + r * w), sum[r]);
   }
@@ -166,175 +154,157 @@ template <class R> static R dot_in_registers(int64_t k, const unaligned<R> *a, c
     four = all;
   else
     four = fold(all);
-  for (; k - l >= 4; l += 4) four = four + load<reg<R, 4>>(a + l) * load<reg<R, 4>>(b + l);
+  for (; x.k - l >= 4; l += 4) four = four + load<reg<R, 4>>(a + l) * load<reg<R, 4>>(b + l);
   R total = fold_all(four);
-  for (; l < k; ++l) total = total + a[l] * b[l];
-  return total;
+  for (; l < x.k; ++l) total = total + a[l] * b[l];
+  store_dot(x, i, j, total);
 }
 
-template <class R> static void dots_with_columns(int64_t m, int64_t n, int64_t k, R alpha, const unaligned<R> *a,
-                                                 int64_t lda, const unaligned<R> *b, int64_t ldb, R beta,
-                                                 unaligned<R> *c, int64_t ldc) {
-  for_strips<2>(n, [&](int64_t j, auto cols) {
-    const unaligned<R> *b_col = b + j * ldb;
-    unaligned<R> *c_col = c + j * ldc;
-    int64_t i = 0;
+template <class R> static void dots_with_columns(const small_product<R> &x) {
+  for_strips<2>(x.n, [&](int64_t j, auto cols) {
     constexpr rounding how = cols == 2 ? rounding::rounded : rounding::fused;
-    for (; m - i >= 4; i += 4) dot_in_lanes<how, 4, cols>(k, alpha, a + i * lda, lda, b_col, ldb, beta, c_col + i, ldc);
-    for (; i < m; ++i) {
+    int64_t i = 0;
+    for (; x.m - i >= 4; i += 4) dots_in_lanes<how, 4, cols>(x, i, j);
+    for (; i < x.m; ++i) {
       if constexpr (cols == 2)
-        dot_in_lanes<how, 1, cols>(k, alpha, a + i * lda, lda, b_col, ldb, beta, c_col + i, ldc);
+        dots_in_lanes<how, 1, cols>(x, i, j);
       else
-        store_dot(dot_in_registers(k, a + i * lda, b_col), alpha, beta, c_col + i);
+        dot_in_registers(x, i, j);
     }
   });
 }
 
-// B transposed: the elements of one depth lie side by side, so that the lanes are columns of C. Every lane adds its
-// terms in the same order, which the block of C decides. `term` gives the factors of depth l: term.a(l), term.b(l).
+// B transposed: the elements of one depth lie side by side, so that the lanes are columns of C. All lanes add their
+// terms in the same order, which the place in C decides.
 namespace {
 
-template <class V> struct row_and_columns {
+template <class V> struct terms {
   const unaligned<lane_type<V>> *row, *columns;
   int64_t ldb, count;
   ZELK_INLINE V a(int64_t l) const { return broadcast<V>(row[l]); }
   ZELK_INLINE V b(int64_t l) const {
     return count == lanes<V> ? load<V>(columns + l * ldb) : load_repeating<V>(columns + l * ldb, count);
   }
-  ZELK_INLINE V fused(int64_t l, V sum) const { return fma(a(l), b(l), sum); }
-  ZELK_INLINE V rounded(int64_t l, V sum) const { return sum + a(l) * b(l); }
+  template <rounding how> ZELK_INLINE V add(int64_t l, V sum) const { return add_product<how>(a(l), b(l), sum); }
 };
 
-// One sum: `plain` rounded terms in increasing depth, then fused ones from the last back to it.
-template <class V> V chain_then_back(int64_t k, int64_t plain, const row_and_columns<V> &term) {
+// One sum: rounded terms up to depth `turn`, then fused ones from the last back to it.
+template <class V> V there_and_back(int64_t k, int64_t turn, const terms<V> &x) {
   V sum = {};
-  for (int64_t l = 0; l < plain; ++l) sum = term.rounded(l, sum);
-  for (int64_t l = k - 1; l >= plain; --l) sum = term.fused(l, sum);
+  for (int64_t l = 0; l < turn; ++l) sum = x.template add<rounding::rounded>(l, sum);
+  for (int64_t l = k - 1; l >= turn; --l) sum = x.template add<rounding::fused>(l, sum);
   return sum;
 }
 
-template <class V> V fused_chain(int64_t k, const row_and_columns<V> &term) {
+template <class V> V fused_chain(int64_t k, const terms<V> &x) {
   V sum = {};
-  for (int64_t l = 0; l < k; ++l) sum = term.fused(l, sum);
+  for (int64_t l = 0; l < k; ++l) sum = x.template add<rounding::fused>(l, sum);
   return sum;
 }
 
 // Groups of four terms go to `sums` sums in turn. What is left follows rounded, one by one.
-template <int sums, rounding how, class V> V groups_in_turn(int64_t k, const row_and_columns<V> &term) {
+template <int sums, rounding how, class V> V groups_in_turn(int64_t k, const terms<V> &x) {
   V sum[sums] = {};
   int64_t l = 0;
   for (; k - l >= 4 * sums; l += 4 * sums) {
 #pragma GCC unroll 4
     for (int r = 0; r < 4; ++r) {
 #pragma GCC unroll 4
-      for (int g = 0; g < sums; ++g) {
-        const int64_t at = l + 4 * g + r;
-        sum[g] = how == rounding::fused ? term.fused(at, sum[g]) : term.rounded(at, sum[g]);
-      }
+      for (int g = 0; g < sums; ++g) sum[g] = x.template add<how>(l + 4 * g + r, sum[g]);
     }
   }
-  if constexpr (sums == 4) {
-    V total = (sum[0] + sum[2]) + (sum[1] + sum[3]);
-    for (; l < k; ++l) total = term.rounded(l, total);
-    return total;
-  } else {
-    V total = sum[0] + sum[1];
-    for (; l < k / 4 * 4; ++l) total = term.rounded(l, total);
-    if (k - l >= 2) {
-      total = (term.a(l) * term.b(l) + term.a(l + 1) * term.b(l + 1)) + total;
-      l += 2;
+  V total = sums == 4 ? (sum[0] + sum[2]) + (sum[1] + sum[3 % sums]) : sum[0] + sum[1];
+  // Of two sums: the first two terms behind the last whole group meet before they are added.
+  const int64_t pair = sums == 2 && k % 4 >= 2 ? k / 4 * 4 : k;
+  for (; l < k; ++l) {
+    if (l == pair) {
+      total = (x.a(l) * x.b(l) + x.a(l + 1) * x.b(l + 1)) + total;
+      ++l;
+    } else {
+      total = x.template add<rounding::rounded>(l, total);
     }
-    if (l < k) total = term.rounded(l, total);
-    return total;
   }
+  return total;
 }
 
 } // namespace
 
-// The last, odd column, some rows at a time: eight products at once, then the rest from its end backwards.
-template <int rows, class R> static void dots_of_last_column(int64_t k, R alpha, const unaligned<R> *a, int64_t lda,
-                                                             const unaligned<R> *b, int64_t ldb, R beta,
-                                                             unaligned<R> *c) {
+// Some rows of the last, odd column: eight products at once, then the rest from its end backwards.
+template <int rows, class R> static void last_column(const small_product<R> &x, int64_t i, int64_t j) {
   using V = reg<R>;
   constexpr int w = lanes<V>;
-  const int64_t eights = k / 8 * 8, fours = k / 4 * 4;
+  const int64_t eights = x.k / 8 * 8, fours = x.k / 4 * 4, lda = x.lda;
+  const unaligned<R> *a = x.row_of_transpose(i), *b = x.factors(j);
   R sum[rows] = {};
-  side_by_side(eights, b, ldb, [&](int64_t start, int64_t count, const unaligned<R> *column) {
-    for (int64_t p = 0; p < count; p += 8) {
+  side_by_side(eights, b, x.ldb, [&](int64_t start, int64_t count, const unaligned<R> *column) {
+    for (int64_t l = 0; l < count; l += 8) {
 #pragma GCC unroll 4
-      for (int i = 0; i < rows; ++i) {
-        const unaligned<R> *row = a + start + p + i * lda;
-        V eight = load<V>(row + 8 - w) * load<V>(column + p + 8 - w);
-        if constexpr (w == 4) eight = fma(load<V>(row), load<V>(column + p), eight);
-        sum[i] = sum[i] + fold_all(eight);
+      for (int p = 0; p < rows; ++p) {
+        const unaligned<R> *row = a + start + l + p * lda;
+        V eight = load<V>(row + 8 - w) * load<V>(column + l + 8 - w);
+        if constexpr (w == 4) eight = fma(load<V>(row), load<V>(column + l), eight);
+        sum[p] = sum[p] + fold_all(eight);
       }
     }
   });
-  for (int i = 0; i < rows; ++i) {
+  for (int p = 0; p < rows; ++p) {
     const auto back = [&](int64_t from, int64_t to) {
-      for (int64_t l = from; l-- > to;) sum[i] = fma(R(a[l + i * lda]), R(b[l * ldb]), sum[i]);
+      for (int64_t l = from; l-- > to;) sum[p] = fma(R(a[l + p * lda]), R(b[l * x.ldb]), sum[p]);
     };
     back(fours, eights);
-    back(k, fours);
-    store_dot(sum[i], alpha, beta, c + i);
+    back(x.k, fours);
+    store_dot(x, i + p, j, sum[p]);
   }
 }
 
-template <class R> static void dots_with_rows(int64_t m, int64_t n, int64_t k, R alpha, const unaligned<R> *a,
-                                              int64_t lda, const unaligned<R> *b, int64_t ldb, R beta, unaligned<R> *c,
-                                              int64_t ldc) {
+template <class R> static void dots_with_rows(const small_product<R> &x) {
   using V = reg<R>;
+  const int64_t m = x.m, n = x.n, k = x.k;
   const auto block = [&](int64_t i, int64_t rows_end, int64_t j, int64_t columns_end, const auto &order) {
     for (; j < columns_end; j += lanes<V>) {
       const int64_t count = std::min<int64_t>(lanes<V>, columns_end - j);
       for (int64_t row = i; row < rows_end; ++row) {
-        const V sum = order(row_and_columns<V>{a + row * lda, b + j, ldb, count});
-        for (int64_t r = 0; r < count; ++r) store_dot(sum[r], alpha, beta, c + row + (j + r) * ldc);
+        const V sum = order(terms<V>{x.row_of_transpose(row), x.factors(j), x.ldb, count});
+        for (int64_t q = 0; q < count; ++q) store_dot(x, row, j + q, R(sum[q]));
       }
     }
   };
-  const auto whole = [](int64_t unit, int64_t x) { return x / unit * unit; };
-  const auto forward = [k](const auto &term) { return chain_then_back(k, k, term); };
-  const auto fused = [k](const auto &term) { return fused_chain(k, term); };
-  const auto rounded_groups = [k](const auto &term) { return groups_in_turn<4, rounding::rounded>(k, term); };
+  const auto whole = [](int64_t unit, int64_t count) { return count / unit * unit; };
+  const auto turning_at = [k](int64_t turn) { return [=](const auto &t) { return there_and_back(k, turn, t); }; };
+  const auto fused = [k](const auto &t) { return fused_chain(k, t); };
+  const auto four_sums = [k](const auto &t) { return groups_in_turn<4, rounding::fused>(k, t); };
+  const auto four_rounded_sums = [k](const auto &t) { return groups_in_turn<4, rounding::rounded>(k, t); };
+  const auto two_sums = [k](const auto &t) { return groups_in_turn<2, rounding::fused>(k, t); };
 
   const int64_t pairs = whole(2, n);
-  if (k >= 4 && beta != 0) {
+  if (k >= 4 && x.beta != 0) {
     const int64_t rows = whole(2, m);
-    block(0, rows, 0, pairs, [k](const auto &term) { return groups_in_turn<4, rounding::fused>(k, term); });
-    block(rows, m, 0, pairs, rounded_groups);
+    block(0, rows, 0, pairs, four_sums);
+    block(rows, m, 0, pairs, four_rounded_sums);
   } else if (k >= 4) {
     const int64_t rows = whole(2, m), columns = whole(4, n);
-    block(0, rows, 0, columns, [k](const auto &term) { return groups_in_turn<2, rounding::fused>(k, term); });
-    block(rows, m, 0, columns, [&](const auto &term) { return chain_then_back(k, whole(4, k), term); });
-    block(0, m, columns, pairs, rounded_groups);
+    block(0, rows, 0, columns, two_sums);
+    block(rows, m, 0, columns, turning_at(whole(4, k)));
+    block(0, m, columns, pairs, four_rounded_sums);
   } else {
-    const int64_t rows = whole(4, m), columns = whole(beta == 0 ? 8 : 4, n);
+    const int64_t rows = whole(4, m), columns = whole(x.beta == 0 ? 8 : 4, n);
     block(0, rows, 0, columns, fused);
-    if (beta == 0)
-      block(rows, m, 0, columns, forward);
-    else
-      block(rows, m, 0, columns, [k](const auto &term) { return chain_then_back(k, 0, term); });
-    block(0, m, columns, pairs, forward);
+    block(rows, m, 0, columns, turning_at(x.beta == 0 ? k : 0));
+    block(0, m, columns, pairs, turning_at(k));
   }
-  if (pairs < n) {
-    for_strips<4>(m, [&](int64_t i, auto some) {
-      dots_of_last_column<some>(k, alpha, a + i * lda, lda, b + pairs, ldb, beta, c + i + pairs * ldc);
-    });
-  }
+  if (pairs < n) for_strips<4>(m, [&](int64_t i, auto rows) { last_column<rows>(x, i, pairs); });
 }
 
 template <class R> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const R &alpha,
                                    const R *a, int64_t lda, const R *b, int64_t ldb, const R &beta, R *c, int64_t ldc) {
   const bool b_plain = op_b == operation::plain;
-  const auto *ua = anywhere(a), *ub = anywhere(b);
-  auto *uc = anywhere(c);
+  const small_product<R> x = {m, n, k, alpha, beta, anywhere(a), lda, anywhere(b), ldb, b_plain, anywhere(c), ldc};
   if (op_a == operation::plain)
-    update_columns(m, n, k, alpha, ua, lda, {ub, b_plain ? 1 : ldb, b_plain ? ldb : 1, b_plain}, beta, uc, ldc);
+    update_columns(x);
   else if (b_plain)
-    dots_with_columns(m, n, k, alpha, ua, lda, ub, ldb, beta, uc, ldc);
+    dots_with_columns(x);
   else
-    dots_with_rows(m, n, k, alpha, ua, lda, ub, ldb, beta, uc, ldc);
+    dots_with_rows(x);
 }
 
 #define GEMM_SMALL(R)                                                                                                  \
