@@ -1,0 +1,37 @@
+// Help for the drivers of sparse products.
+#pragma once
+
+#include "core/zelk_core_sparse.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// A matrix as the drivers get it, in five arguments.
+template <class T> struct csr_matrix {
+  index_t base;
+  const T *values;
+  const index_t *col_indx, *rows_start, *rows_end;
+};
+#define ZELK_CORE_MATRIX(T, x)                                                                                         \
+  zelk::ZELK_WIDTH::csr_matrix<T> {                                                                                    \
+    x##_base, static_cast<const T *>(x##_values), x##_col_indx, x##_rows_start, x##_rows_end                           \
+  }
+
+// An array whose element `base` is the first one. Null stays null.
+template <class P> P *from_base(P *array, index_t base) { return array ? array - base : nullptr; }
+
+// The transposed matrix in new arrays, with the indices of every line sorted; with conj_values if asked for. False when
+// memory is short, with nothing allocated. Everything but the arrays and the dimensions is left to the caller.
+bool transpose_arrays(int32_t format, int32_t data_type, bool conjugated, const sparse_matrix_data &from,
+                      sparse_matrix_data &to);
+
+// Turns the counts of n lines, from counts[1] on, into positions that start at `base`. False when they don't fit into
+// the index type.
+inline bool counts_to_pointers(index_t n, index_t base, index_t *counts) {
+  counts[0] = base;
+  for (index_t i = 0; i < n; ++i) {
+    if (__builtin_add_overflow(counts[i], counts[i + 1], &counts[i + 1])) return false;
+  }
+  return true;
+}
+
+} // namespace zelk::ZELK_WIDTH

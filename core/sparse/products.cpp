@@ -1,0 +1,142 @@
+// Drivers of products of two sparse matrices, over the kernels that work some rows of the result.
+#include <cstring>
+
+#include "core/sparse/forms.h"
+#include "sparse/scalar.h"
+
+namespace zelk::ZELK_WIDTH {
+
+template <class T> struct spmm_kernels;
+#define ROW_KERNELS(T, letter)                                                                                         \
+  template <> struct spmm_kernels<T> {                                                                                 \
+    static constexpr auto *count = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                                \
+    static constexpr auto *fill_pattern = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_pattern);                        \
+    static constexpr auto *fill_values = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_values);                          \
+    static constexpr auto *fill = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row);                                        \
+    static constexpr auto *by_columns = ZELK_SPARSE(letter##_csr_ng_n_spmmd_f_ker);                                    \
+    static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
+    static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
+    static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
+  };
+ROW_KERNELS(float, s)
+ROW_KERNELS(double, d)
+ROW_KERNELS(zelk_complex_float, c)
+ROW_KERNELS(zelk_complex_double, z)
+
+// The kernels use indices as they are stored: every array is displaced by the base of what it's indexed with. The rows
+// of A alone are numbered from 0.
+
+// ---- sparse results. The workspace is a marker for the columns of B. ----
+
+static sparse_status set_workspace_len(index_t cols, int64_t *length) {
+  *length = int64_t(cols) * int64_t(sizeof(index_t));
+  return sparse_success;
+}
+
+static sparse_status allocate_workspace(int64_t length, void **workspace) {
+  *workspace = allocate(length);
+  if (!*workspace) return sparse_alloc_failed;
+  std::memset(*workspace, 0xff, length);
+  return sparse_success;
+}
+
+template <class T> static sparse_status compute_nnz(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
+                                                    index_t c_base, index_t *c_rows_start, void *workspace) {
+  spmm_kernels<T>::count(0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
+                         a.values, from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
+                         from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), c_rows_start);
+  return counts_to_pointers(rows, c_base, c_rows_start) ? sparse_success : sparse_not_supported;
+}
+
+template <class T> static sparse_status finalize(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
+                                                 index_t c_base, void *c_values, index_t *c_col_indx,
+                                                 index_t *c_rows_start, bool columns_present, index_t mode,
+                                                 void *workspace, int32_t request) {
+  const bool structure = structure_only(request);
+  if (structure && columns_present) return sparse_success;
+  const auto fill = structure         ? spmm_kernels<T>::fill_pattern
+                    : columns_present ? spmm_kernels<T>::fill_values
+                                      : spmm_kernels<T>::fill;
+  fill(0, mode, 0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
+       from_base(a.values, a.base), from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
+       from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), from_base(b.values, b.base), b.base, c_base,
+       c_rows_start, from_base(static_cast<T *>(c_values), c_base), from_base(c_col_indx, c_base));
+  return sparse_success;
+}
+
+// ---- dense results ----
+
+template <class T> static sparse_status spmmd(index_t rows, index_t cols, const csr_matrix<T> &a,
+                                              const csr_matrix<T> &b, T *c, int32_t layout, index_t ldc, T alpha,
+                                              T beta) {
+  using kernels = spmm_kernels<T>;
+  const bool by_rows = layout == sparse_row_major;
+  if (ldc < (by_rows ? cols : rows)) return sparse_invalid_value;
+  const T one = from_real<T>(1);
+  const bool scales = std::memcmp(&alpha, &one, sizeof(T)) != 0;
+  if (!by_rows) {
+    // The kernels for columns only add.
+    for (index_t j = 0; j < cols; ++j) {
+      for (index_t i = 0; i < rows; ++i) {
+        T *to = c + (int64_t(j) * ldc + i);
+        store(to, is_zero(beta) ? T{} : times(beta, load<T>(to)));
+      }
+    }
+  }
+  const index_t *b_start = from_base(b.rows_start, a.base), *b_end = from_base(b.rows_end, a.base),
+                *b_cols = from_base(b.col_indx, b.base);
+  const T *b_values = from_base(b.values, b.base);
+  for (index_t i = 0; i < rows; ++i) {
+    const index_t start = a.rows_start[i] - a.base, count = a.rows_end[i] - a.rows_start[i];
+    const index_t *a_cols = a.col_indx + start;
+    const T *a_values = a.values + start;
+    T *row = by_rows ? c + (int64_t(i) * ldc - b.base) : c + (i - int64_t(b.base) * ldc);
+    if (by_rows && scales)
+      kernels::by_rows_alpha(count, a_cols, a_values, cols, b.base, b_values, b_start, b_end, b_cols, row, beta, alpha);
+    else if (by_rows)
+      kernels::by_rows(count, a_cols, a_values, cols, b.base, b_values, b_start, b_end, b_cols, row, beta);
+    else if (scales)
+      kernels::by_columns_alpha(count, a_cols, a_values, b_values, b_start, b_end, b_cols, row, ldc, alpha);
+    else
+      kernels::by_columns(count, a_cols, a_values, b_values, b_start, b_end, b_cols, row, ldc);
+  }
+  return sparse_success;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+#define GROUPS ZELK_CORE_GROUPS(a, b)
+
+sparse_status ZELK_CORE_SPARSE(csr__g_n_spmm_set_workspace_len)(index_t, index_t cols, int32_t, int64_t *length,
+                                                                index_t *) {
+  return set_workspace_len(cols, length);
+}
+sparse_status ZELK_CORE_SPARSE(csr__g_n_spmm_allocate_workspace)(int64_t length, void **workspace) {
+  return allocate_workspace(length, workspace);
+}
+sparse_status ZELK_CORE_SPARSE(csr__g_n_spmm_deallocate_workspace)(void **workspace) {
+  release(*workspace);
+  return sparse_success;
+}
+
+#define DRIVERS(letter, T)                                                                                             \
+  sparse_status ZELK_CORE_SPARSE(letter##_csr__g_n_spmm_compute_nnz)(                                                  \
+      index_t rows, index_t, GROUPS, index_t c_base, index_t * c_rows_start, index_t, void *workspace, int32_t) {      \
+    return compute_nnz<T>(rows, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c_base, c_rows_start, workspace);      \
+  }                                                                                                                    \
+  sparse_status ZELK_CORE_SPARSE(letter##_csr__g_n_spmm_finalize)(                                                     \
+      index_t rows, index_t, GROUPS, index_t c_base, void *c_values, index_t *c_col_indx, index_t *c_rows_start,       \
+      int32_t columns_present, index_t mode, void *workspace, int32_t request) {                                       \
+    return finalize<T>(rows, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c_base, c_values, c_col_indx,             \
+                       c_rows_start, columns_present, mode, workspace, request);                                       \
+  }                                                                                                                    \
+  sparse_status ZELK_CORE_SPARSE(letter##_csr_ng_n_spmmd)(index_t rows, index_t cols, GROUPS, T * c, int32_t layout,   \
+                                                          index_t ldc, T alpha, T beta) {                              \
+    return spmmd<T>(rows, cols, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c, layout, ldc, alpha, beta);          \
+  }
+DRIVERS(s, float)
+DRIVERS(d, double)
+DRIVERS(c, zelk_complex_float)
+DRIVERS(z, zelk_complex_double)

@@ -1,0 +1,276 @@
+// Drivers of the products of a sparse matrix with its own transpose, over the kernels that work some rows of the upper
+// triangle.
+#include <algorithm>
+
+#include "core/sparse/forms.h"
+#include "sparse/scalar.h"
+
+namespace zelk::ZELK_WIDTH {
+
+template <class T> struct upper_kernels;
+#define ROW_KERNELS(T, letter, type)                                                                                   \
+  template <> struct upper_kernels<T> {                                                                                \
+    static constexpr int32_t data_type = type;                                                                         \
+    static constexpr auto *count_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_struct);                               \
+    static constexpr auto *fill_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_row);                                   \
+    static constexpr auto *count_sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_struct);                           \
+    static constexpr auto *fill_sypr_pattern = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_pattern);                   \
+    static constexpr auto *fill_sypr_values = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_values);                     \
+    static constexpr auto *fill_sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row);                                   \
+  };
+ROW_KERNELS(float, s, sparse_single)
+ROW_KERNELS(double, d, sparse_double)
+ROW_KERNELS(zelk_complex_float, c, sparse_single_complex)
+ROW_KERNELS(zelk_complex_double, z, sparse_double_complex)
+
+#define PASS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
+
+// ---- factors ----
+
+template <class T> static bool rows_are_sorted(index_t rows, const csr_matrix<T> &m) {
+  for (index_t i = 0; i < rows; ++i) {
+    if (!std::is_sorted(m.col_indx + (m.rows_start[i] - m.base), m.col_indx + (m.rows_end[i] - m.base))) return false;
+  }
+  return true;
+}
+
+// The two outer factors of the product, whose rows have the lengths n and k. The right one has sorted rows.
+template <class T> struct outer_factors {
+  index_t n, k;
+  csr_matrix<T> left, right;
+  bool conjugated; // the product of the conjugated matrices is formed, and conjugated at the end
+  sparse_matrix_data sorted = {};
+
+  sparse_status prepare(int32_t operation, index_t rows, index_t cols, const csr_matrix<T> &a, const csr_matrix<T> &t) {
+    conjugated = is_complex<T> && operation == sparse_transposed;
+    if (operation == sparse_as_is) {
+      n = rows, k = cols, left = a, right = t;
+      return sparse_success;
+    }
+    n = cols, k = rows, left = t, right = a;
+    return rows_are_sorted(rows, a) ? sparse_success : sort_right();
+  }
+
+  // Transposing twice sorts.
+  sparse_status sort_right() {
+    sparse_matrix_data from = {}, turned = {};
+    from.rows = k;
+    from.cols = n;
+    from.base = right.base;
+    from.block_size = 1;
+    from.rows_start = const_cast<index_t *>(right.rows_start);
+    from.rows_end = const_cast<index_t *>(right.rows_end);
+    from.col_indx = const_cast<index_t *>(right.col_indx);
+    from.values = const_cast<T *>(right.values);
+    constexpr int32_t type = upper_kernels<T>::data_type;
+    if (!transpose_arrays(sparse_csr, type, false, from, turned)) return sparse_alloc_failed;
+    const bool done = transpose_arrays(sparse_csr, type, false, turned, sorted);
+    free_arrays(turned);
+    if (!done) return sparse_alloc_failed;
+    right = {sorted.base, static_cast<const T *>(sorted.values), sorted.col_indx, sorted.rows_start, sorted.rows_end};
+    return sparse_success;
+  }
+
+  ~outer_factors() { free_arrays(sorted); }
+};
+
+// B with all its entries, from one triangle.
+template <class T> struct middle_factor {
+  csr_matrix<T> matrix;
+  sparse_matrix_data arrays = {};
+
+  template <class Visit> static void visit_triangle(const sparse_matrix_data &b, int32_t fill, const Visit &visit) {
+    for (index_t i = 0; i < b.rows; ++i) {
+      for (index_t p = b.rows_start[i] - b.base; p < b.rows_end[i] - b.base; ++p) {
+        const index_t j = b.col_indx[p] - b.base;
+        if (fill == sparse_lower ? j <= i : j >= i) visit(i, j, p);
+      }
+    }
+  }
+
+  sparse_status expand(const sparse_matrix_data &b, const sparse_descr &descr, bool conjugated) {
+    const index_t n = b.rows;
+    auto *start = arrays.rows_start = static_cast<index_t *>(allocate_zeroed((n + 2) * sizeof(index_t)));
+    if (!start) return sparse_alloc_failed;
+    // The starts move on while rows are filled, from one place further on.
+    visit_triangle(b, descr.fill, [&](index_t i, index_t j, index_t) {
+      ++start[i + 2];
+      if (i != j) ++start[j + 2];
+    });
+    if (!counts_to_pointers(n, 0, start + 1)) return sparse_not_supported;
+    arrays.col_indx = static_cast<index_t *>(allocate(start[n + 1] * sizeof(index_t)));
+    if (!arrays.col_indx) return sparse_alloc_failed;
+    T *to = nullptr;
+    if (b.values) {
+      arrays.values = to = static_cast<T *>(allocate(start[n + 1] * sizeof(T)));
+      if (!to) return sparse_alloc_failed;
+    }
+    const auto add = [&](index_t i, index_t j, index_t p, bool conjugate_it) {
+      const index_t at = start[i + 1]++;
+      arrays.col_indx[at] = j;
+      if (!to) return;
+      const T x = load<T>(static_cast<const T *>(b.values) + p);
+      to[at] = conjugate_it ? conjugate(x) : x;
+    };
+    visit_triangle(b, descr.fill, [&](index_t i, index_t j, index_t p) {
+      add(i, j, p, conjugated);
+      if (i != j) add(j, i, p, conjugated != (descr.type == sparse_hermitian));
+    });
+    matrix = {0, to, arrays.col_indx, start, start + 1};
+    return sparse_success;
+  }
+
+  ~middle_factor() { free_arrays(arrays); }
+};
+
+// ---- the stages ----
+
+// Work arrays of the kernels: as many elements as the larger dimension has.
+template <class T> struct work_arrays {
+  index_t *marker, *mid_cols, *skip;
+  T *mid_values;
+  index_t n;
+
+  explicit work_arrays(index_t n) : n(n) {
+    marker = static_cast<index_t *>(allocate(n * sizeof(index_t)));
+    mid_cols = static_cast<index_t *>(allocate(n * sizeof(index_t)));
+    skip = static_cast<index_t *>(allocate(n * sizeof(index_t)));
+    mid_values = static_cast<T *>(allocate(n * sizeof(T)));
+  }
+  bool complete() const { return marker && mid_cols && skip && mid_values; }
+  void start_pass() {
+    std::fill_n(marker, n, -1);
+    std::fill_n(skip, n, 0);
+  }
+  ~work_arrays() {
+    release(marker);
+    release(mid_cols);
+    release(skip);
+    release(mid_values);
+  }
+};
+
+// C's arrays, of which a failed call releases those that it has made.
+struct result_arrays {
+  index_t base;
+  void **values;
+  index_t **col_indx, **rows_start;
+};
+
+// count(work, counts, products) and fill(work, values, columns_present) work all rows.
+template <class T, class Count, class Fill> static sparse_status
+run_stages(int32_t request, index_t n, index_t k, const result_arrays &c, const Count &count, const Fill &fill) {
+  if (request < sparse_full_product || request > sparse_finalize_structure) return sparse_invalid_value;
+  const bool counts = !continues_count(request), with_values = !structure_only(request);
+  const bool columns_present = *c.col_indx, values_present = *c.values;
+  work_arrays<T> work(std::max(n, k));
+  if (!work.complete()) return sparse_alloc_failed;
+
+  if (counts) {
+    auto *pointers = static_cast<index_t *>(allocate_zeroed((n + 1) * sizeof(index_t)));
+    auto *products = static_cast<int64_t *>(allocate_zeroed((n + 1) * sizeof(int64_t)));
+    sparse_status status = pointers && products ? sparse_success : sparse_alloc_failed;
+    if (!status) {
+      work.start_pass();
+      count(work, pointers, products);
+      if (!counts_to_pointers(n, c.base, pointers)) status = sparse_not_supported;
+    }
+    release(products);
+    if (status) {
+      release(pointers);
+      return status;
+    }
+    *c.rows_start = pointers;
+  }
+  if (request == sparse_count) return sparse_success;
+
+  const size_t nnz = (*c.rows_start)[n] - c.base;
+  if (!columns_present) *c.col_indx = static_cast<index_t *>(allocate(nnz * sizeof(index_t)));
+  if (!values_present && with_values) *c.values = allocate(nnz * sizeof(T));
+  if (!*c.col_indx || (!*c.values && with_values)) {
+    if (!columns_present) release(*c.col_indx);
+    if (!values_present) release(*c.values);
+    if (counts) release(*c.rows_start);
+    return sparse_alloc_failed;
+  }
+  work.start_pass();
+  fill(work, static_cast<T *>(*c.values), columns_present);
+  return sparse_success;
+}
+
+template <class T> static void conjugate_all(size_t count, T *values) {
+  for (size_t i = 0; i < count; ++i) values[i] = conjugate(values[i]);
+}
+
+template <class T> static sparse_status syrk(int32_t request, int32_t operation, index_t rows, index_t cols,
+                                             const csr_matrix<T> &a, const csr_matrix<T> &t, const result_arrays &c) {
+  using kernels = upper_kernels<T>;
+  if (structure_only(request)) return sparse_not_supported;
+  if (request != sparse_count && (!a.values || !t.values)) return sparse_internal_error;
+  outer_factors<T> f;
+  if (sparse_status status = f.prepare(operation, rows, cols, a, t)) return status;
+  return run_stages<T>(
+      request, f.n, f.k, c,
+      [&](const work_arrays<T> &work, index_t *counts, int64_t *products) {
+        kernels::count_syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), counts, products);
+      },
+      [&](const work_arrays<T> &work, T *values, bool) {
+        kernels::fill_syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), c.base, values, *c.col_indx,
+                           *c.rows_start);
+        if (f.conjugated) conjugate_all((*c.rows_start)[f.n] - c.base, values);
+      });
+}
+
+template <class T> static sparse_status sypr(int32_t request, int32_t operation, index_t rows, index_t cols,
+                                             const csr_matrix<T> &a, const csr_matrix<T> &t, const sparse_descr &descr,
+                                             const sparse_matrix_data &b, const result_arrays &c) {
+  using kernels = upper_kernels<T>;
+  const bool needs_values = request == sparse_full_product || request == sparse_finalize;
+  if (needs_values && (!a.values || !t.values || !b.values)) return sparse_internal_error;
+  outer_factors<T> f;
+  if (sparse_status status = f.prepare(operation, rows, cols, a, t)) return status;
+  if (b.rows != f.k || b.cols != f.k) return sparse_invalid_value;
+  middle_factor<T> middle;
+  if (sparse_status status = middle.expand(b, descr, f.conjugated)) return status;
+  return run_stages<T>(
+      request, f.n, f.k, c,
+      [&](const work_arrays<T> &work, index_t *counts, int64_t *products) {
+        kernels::count_sypr(work.marker, work.mid_cols, work.skip, 0, f.n, PASS(f.left), PASS(middle.matrix),
+                            PASS(f.right), counts, products);
+      },
+      [&](const work_arrays<T> &work, T *values, bool columns_present) {
+        const bool structure = structure_only(request);
+        if (structure && columns_present) return;
+        const auto fill = structure         ? kernels::fill_sypr_pattern
+                          : columns_present ? kernels::fill_sypr_values
+                                            : kernels::fill_sypr;
+        fill(work.marker, work.mid_cols, work.mid_values, work.skip, 0, f.n, 0, PASS(f.left), PASS(middle.matrix),
+             PASS(f.right), c.base, values, *c.col_indx, *c.rows_start);
+        if (f.conjugated && !structure) conjugate_all((*c.rows_start)[f.n] - c.base, values);
+      });
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+#define GROUPS ZELK_CORE_GROUPS(a, t)
+
+#define DRIVERS(letter, T)                                                                                             \
+  sparse_status ZELK_CORE_SPARSE(letter##_csr__g_n_syrk)(int32_t request, int32_t operation, index_t rows,             \
+                                                         index_t cols, GROUPS, index_t c_base, void **c_values,        \
+                                                         index_t **c_col_indx, index_t **c_rows_start) {               \
+    return syrk<T>(request, operation, rows, cols, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, t),                     \
+                   {c_base, c_values, c_col_indx, c_rows_start});                                                      \
+  }                                                                                                                    \
+  sparse_status ZELK_CORE_SPARSE(letter##_csr__g_n_sypr)(                                                              \
+      int32_t request, int32_t operation, index_t rows, index_t cols, GROUPS, const sparse_descr *descr,               \
+      sparse_handle *b, index_t c_base, void **c_values, index_t **c_col_indx, index_t **c_rows_start) {               \
+    return sypr<T>(request, operation, rows, cols, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, t), *descr, *b->data,   \
+                   {c_base, c_values, c_col_indx, c_rows_start});                                                      \
+  }
+
+DRIVERS(s, float)
+DRIVERS(d, double)
+DRIVERS(c, zelk_complex_float)
+DRIVERS(z, zelk_complex_double)

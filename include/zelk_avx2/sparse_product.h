@@ -1,0 +1,101 @@
+/* Row kernels of products of sparse matrices: C := A·B with a sparse or a dense result, and the symmetric products
+ * A·B·R and A·Aᵀ. One call works some rows of C; calls for different rows may run at the same time, each with work
+ * arrays of its own. The core library's drivers count the entries of every row first, lay out C, and then fill it.
+ *
+ * Nothing is validated, allocated or sorted, and no value is conjugated. The columns of a row of C come in the order in
+ * which the products first meet them. Names, widths and element types are as in sparse.h; `struct` and `pattern`
+ * kernels read no values and are the same for all types.
+ */
+#ifndef ZELK_AVX2_SPARSE_PRODUCT_H
+#define ZELK_AVX2_SPARSE_PRODUCT_H
+
+#include "zelk_avx2/sparse.h"
+
+ZELK_BEGIN
+
+/* ---- C := A·B ----
+ *
+ * Every index is used as it is stored: whoever has matrices that count from 1 passes arrays displaced by one element.
+ * `marker` has an element for every column of B. Filled with -1 once, it serves counts over increasing rows and then
+ * any other kernel. */
+
+/* counts[i + 1] := the number of entries of row i of C. */
+#define ZELK_SPARSE_SPMM_COUNT(I, H, T)                                                                                \
+  (I row_begin, I row_end, I * marker, const I *a_rows_start, const I *a_rows_end, const T *a_values,                  \
+   const I *a_col_indx, const I *b_rows_start, const I *b_rows_end, const I *b_col_indx, I *counts)
+ZELK_SPARSE_EACH(void, csr__g_n_spmm_notr_row_struct, ZELK_SPARSE_SPMM_COUNT)
+
+/* Fills the rows that c_row_ptr lays out: columns (pattern), values for columns that are there (values), or both.
+ * The columns written have c_base in place of b_base. `branch_free` chooses between two loops; for real types it also
+ * fuses products into their sums. */
+#define ZELK_SPARSE_SPMM_FILL(I, H, T)                                                                                 \
+  (int64_t reserved, I branch_free, I row_begin, I row_end, I * marker, const I *a_rows_start, const I *a_rows_end,    \
+   const T *a_values, const I *a_col_indx, const I *b_rows_start, const I *b_rows_end, const I *b_col_indx,            \
+   const T *b_values, I b_base, I c_base, const I *c_row_ptr, T *c_values, I *c_col_indx)
+ZELK_SPARSE_EACH(void, csr__g_n_spmm_notr_row_pattern, ZELK_SPARSE_SPMM_FILL)
+ZELK_SPARSE_EACH(void, csr__g_n_spmm_notr_row_values, ZELK_SPARSE_SPMM_FILL)
+ZELK_SPARSE_EACH(void, csr__g_n_spmm_notr_row, ZELK_SPARSE_SPMM_FILL)
+
+/* ---- the upper triangle, diagonal included, of A·B·R and of A·R ----
+ *
+ * A matrix is passed as a group of five, its rows at the positions rows_start[i] to rows_end[i] - 1, everything counted
+ * from `base`. The rows of R are sorted by column. `marker` has an element for every column of B and of C: all below
+ * row_begin before a count, all negative before anything else. Counts add to counts[i + 1] the entries of row i of C,
+ * and to products[i + 1] the products that it takes. */
+#define ZELK_SPARSE_GROUP(I, T, x)                                                                                     \
+  I x##_base, const T *x##_values, const I *x##_col_indx, const I *x##_rows_start, const I *x##_rows_end
+
+/* A·B·R. `mid_cols` and `mid_values` take a row of A·B. r_skip has an element for every row of R, zero before the first
+ * row of a pass. */
+#define ZELK_SPARSE_SYPR_COUNT(I, H, T)                                                                                \
+  (I * marker, I * mid_cols, I * r_skip, I row_begin, I row_end, ZELK_SPARSE_GROUP(I, T, a),                           \
+   ZELK_SPARSE_GROUP(I, T, b), ZELK_SPARSE_GROUP(I, T, r), I * counts, int64_t * products)
+#define ZELK_SPARSE_SYPR_FILL(I, H, T)                                                                                 \
+  (I * marker, I * mid_cols, T * mid_values, I * r_skip, I row_begin, I row_end, int64_t reserved,                     \
+   ZELK_SPARSE_GROUP(I, T, a), ZELK_SPARSE_GROUP(I, T, b), ZELK_SPARSE_GROUP(I, T, r), I c_base, T * c_values,         \
+   I * c_col_indx, const I *c_row_ptr)
+ZELK_SPARSE_EACH(void, csr__g_n_sypr_notr_row_struct, ZELK_SPARSE_SYPR_COUNT)
+ZELK_SPARSE_EACH(void, csr__g_n_sypr_notr_row_pattern, ZELK_SPARSE_SYPR_FILL)
+ZELK_SPARSE_EACH(void, csr__g_n_sypr_notr_row_values, ZELK_SPARSE_SYPR_FILL)
+ZELK_SPARSE_EACH(void, csr__g_n_sypr_notr_row, ZELK_SPARSE_SYPR_FILL)
+
+/* A·R, R having the structure of Aᵀ. r_skip[k] is the number of entries in row k of R that belong to rows of A before
+ * row_begin; a call leaves it ready for row_end. */
+#define ZELK_SPARSE_SYRK_COUNT(I, H, T)                                                                                \
+  (I * marker, I * r_skip, I row_begin, I row_end, ZELK_SPARSE_GROUP(I, T, a), ZELK_SPARSE_GROUP(I, T, r), I * counts, \
+   int64_t * products)
+#define ZELK_SPARSE_SYRK_FILL(I, H, T)                                                                                 \
+  (I * marker, I * r_skip, I row_begin, I row_end, ZELK_SPARSE_GROUP(I, T, a), ZELK_SPARSE_GROUP(I, T, r), I c_base,   \
+   T * c_values, I * c_col_indx, const I *c_row_ptr)
+ZELK_SPARSE_EACH(void, csr__g_n_syrk_notr_struct, ZELK_SPARSE_SYRK_COUNT)
+ZELK_SPARSE_EACH(void, csr__g_n_syrk_notr_row, ZELK_SPARSE_SYRK_FILL)
+
+/* ---- one row of a dense C := alpha·A·B + beta·C ----
+ *
+ * `nnz` entries of a row of A, and B as above, indices used as they are stored. The kernels with alf in their name
+ * multiply the row of A by alpha. They return 0. */
+
+/* C by columns: column j is c[j * ldc]. Only adds. */
+#define ZELK_SPARSE_SPMMD_F(I, H, T)                                                                                   \
+  (I nnz, const I *a_col_indx, const T *a_values, const T *b_values, const I *b_rows_start, const I *b_rows_end,       \
+   const I *b_col_indx, T *c, I ldc)
+#define ZELK_SPARSE_SPMMD_ALF_F(I, H, T)                                                                               \
+  (I nnz, const I *a_col_indx, const T *a_values, const T *b_values, const I *b_rows_start, const I *b_rows_end,       \
+   const I *b_col_indx, T *c, I ldc, T alpha)
+ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_f_ker, ZELK_SPARSE_SPMMD_F)
+ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_alf_f_ker, ZELK_SPARSE_SPMMD_ALF_F)
+
+/* C by rows: column j is c[j]. First multiplies the `ncols` elements from c[first_col] on by beta, 0 without reading
+ * them. */
+#define ZELK_SPARSE_SPMMD_C(I, H, T)                                                                                   \
+  (I nnz, const I *a_col_indx, const T *a_values, I ncols, I first_col, const T *b_values, const I *b_rows_start,      \
+   const I *b_rows_end, const I *b_col_indx, T *c, T beta)
+#define ZELK_SPARSE_SPMMD_ALF_C(I, H, T)                                                                               \
+  (I nnz, const I *a_col_indx, const T *a_values, I ncols, I first_col, const T *b_values, const I *b_rows_start,      \
+   const I *b_rows_end, const I *b_col_indx, T *c, T beta, T alpha)
+ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_c_ker, ZELK_SPARSE_SPMMD_C)
+ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_alf_c_ker, ZELK_SPARSE_SPMMD_ALF_C)
+
+ZELK_END
+
+#endif

@@ -1,0 +1,271 @@
+// The records behind a sparse handle, and their allocation and release. The core library reads and fills them too:
+// handle, matrix data, hints and workspace have a fixed layout. Every record and every array that belongs to a handle
+// comes from zelk_serv_malloc.
+#pragma once
+
+#include "core/zelk_core.h"
+#include "simd/width.h"
+#include "zelk_avx2/jit.h"
+#include "zelk_avx2/sparse.h"
+
+namespace zelk::ZELK_WIDTH {
+
+#if ZELK_INDEX_BITS == 32
+using sparse_handle = sparse_handle_i4;
+#else
+using sparse_handle = sparse_handle_i8;
+#endif
+
+// ---- what the optimizers build ----
+//
+// Each record owns its `buffers`. `values_changed` is set when the matrix got new values after the record was built.
+
+// A matrix in slices of `slice_height` rows, column step by column step. Two of the five buffers are free for whoever
+// builds it.
+struct sparse_esb_data {
+  index_t values_changed;
+  index_t slice_height, rows, slices, last_slice_rows;
+  union {
+    struct {
+      index_t *slice_start; // slices + 1 positions: the end of a slice is the start of the next one
+      index_t *col_indx;
+      void *values;
+    };
+    void *buffers[5];
+  };
+};
+
+struct sparse_solve_data {
+  index_t values_changed;
+  index_t dense_block; // 8 or 64: dense diagonal blocks of that order are stored
+  union {
+    void *dense_diag;
+    void *buffers[27];
+  };
+};
+
+struct sparse_kernel_data {
+  index_t values_changed;
+  zelk_jit_gemm_generator *kernel;
+  void *buffers[7];
+};
+
+template <int n> struct sparse_buffers {
+  index_t values_changed;
+  void *buffers[n];
+};
+
+struct sparse_opt_data {
+  sparse_esb_data *esb[2];
+  sparse_solve_data *solve;
+  sparse_kernel_data *kernel;
+  sparse_buffers<4> *vectors;
+  void *plain[3];
+  sparse_buffers<5> *five[2];
+  sparse_buffers<7> *seven;
+  index_t core_word;
+  void *last_plain;
+};
+
+// Three buffers for the indices of a matrix.
+struct sparse_index_buffers {
+  void *buffers[3];
+};
+
+// The diagonal, its reciprocals, and for BSR the factors of the diagonal blocks with their pivots. An array over rows
+// is read at the row's number as stored, index base included.
+struct sparse_diag_data {
+  union {
+    struct {
+      void *diagonal, *inverse, *factors;
+      int64_t *pivots;
+    };
+    void *buffers[4];
+  };
+};
+
+struct sparse_matrix_side {
+  int64_t core_words[wide_index ? 4 : 2];
+  index_t owns_diag_arrays;
+  sparse_index_buffers *indices;
+  sparse_diag_data *diag;
+  sparse_diag_data *diag2; // complex types only
+};
+
+// ---- the matrix ----
+
+// Compressed storage: CSR, BSR with square blocks, and CSC, which is the CSR form of the transposed matrix but keeps
+// the matrix's own rows and cols. A `line` is a row, a block row, or a column.
+struct sparse_matrix_data {
+  index_t core_word;
+  index_t rows, cols;
+  index_t nnz; // -1: not yet known
+  index_t base;
+  index_t block_size; // 1 but for BSR
+  index_t block_col_major;
+  index_t owned;       // the four arrays belong to the handle ...
+  index_t copyable;    // ... or may be replaced by copies that do
+  index_t shared;      // the arrays are never released
+  index_t three_array; // rows_end is rows_start + 1
+  index_t *rows_start, *rows_end, *col_indx;
+  void *values;
+  void *conj_values; // conjugated values, for the conjugate transpose
+  sparse_matrix_side *side;
+  sparse_opt_data *opt;
+};
+
+struct sparse_coo_data {
+  index_t core_word;
+  index_t rows, cols, nnz, base, owned, copyable, shared;
+  index_t *row_indx, *col_indx;
+  void *values;
+  sparse_index_buffers *indices;
+};
+
+// ---- hints ----
+
+struct sparse_hint_node;
+
+// What the optimizers of one run share: three buffers, released when the run ends.
+struct sparse_opt_workspace {
+  sparse_index_buffers *slots;
+  index_t count;
+};
+
+using sparse_optimizer = sparse_status (*)(sparse_handle *, sparse_hint_node *, sparse_opt_workspace *);
+
+struct sparse_hint_node {
+  int32_t operation = 0; // 0 in a SOR hint
+  sparse_descr descr;
+  index_t expected_calls;
+  int32_t layout = 0;
+  index_t columns = 0;
+  int32_t sor_type = 0;
+  sparse_optimizer optimizer = nullptr;
+  void *result = nullptr; // set by an optimizer that has built something
+  int64_t core_word = 0;
+  int32_t done = 0;
+  sparse_hint_node *next = nullptr;         // of all hints of the handle, the newest first
+  sparse_hint_node *next_applied = nullptr; // of the hints of one kind whose optimizer succeeded
+  sparse_hint_node **applied = nullptr;     // that list
+  int64_t core_words[3] = {};
+};
+
+// The hints that were prepared for, a list for each operation, linked by next_applied.
+struct sparse_applied_hints {
+  sparse_hint_node *sv, *sm, *mv, *dotmv, *mm, *symgs, *lu_smoother, *sorv;
+};
+
+// Belongs to the core library's QR routines; released here word by word.
+struct sparse_qr_data {
+  union {
+    void *words[65];
+    struct {
+      void *before_flag[52];
+      index_t hint_flag;
+    };
+  };
+};
+
+} // namespace zelk::ZELK_WIDTH
+
+#if ZELK_INDEX_BITS == 32
+struct sparse_handle_i4 {
+#else
+struct sparse_handle_i8 {
+#endif
+  int32_t data_type, format, memory_hint;
+  int32_t preset_word; // 2, handed on to handles made from this one
+  zelk::ZELK_WIDTH::index_t rows, cols;
+  union {
+    zelk::ZELK_WIDTH::sparse_matrix_data *data;
+    zelk::ZELK_WIDTH::sparse_coo_data *coo;
+  };
+  zelk::ZELK_WIDTH::sparse_matrix_data *data_t;      // op(matrix) of the last transposition
+  zelk::ZELK_WIDTH::sparse_matrix_data *data_aux[2]; // the core library's
+  int64_t spare;
+  zelk::ZELK_WIDTH::sparse_hint_node *hints;
+  zelk::ZELK_WIDTH::sparse_applied_hints applied;
+  zelk::ZELK_WIDTH::sparse_qr_data *qr;
+};
+
+namespace zelk::ZELK_WIDTH {
+
+static_assert(sizeof(sparse_handle) == (wide_index ? 152 : 144));
+static_assert(sizeof(sparse_matrix_data) == (wide_index ? 144 : 104));
+static_assert(sizeof(sparse_coo_data) == (wide_index ? 96 : 64));
+static_assert(sizeof(sparse_matrix_side) == (wide_index ? 64 : 48));
+static_assert(sizeof(sparse_opt_data) == 104);
+static_assert(sizeof(sparse_hint_node) == (wide_index ? 128 : 112));
+static_assert(sizeof(sparse_qr_data) == 520);
+
+inline bool known_type(int32_t data_type) { return data_type >= sparse_double && data_type <= sparse_single_complex; }
+inline bool is_complex_type(int32_t data_type) { return data_type >= sparse_double_complex; }
+
+inline size_t element_size(int32_t data_type) {
+  constexpr size_t sizes[] = {8, 4, 16, 8};
+  return sizes[data_type];
+}
+
+inline bool known_operation(int32_t op) { return op >= sparse_as_is && op <= sparse_conjugate_transposed; }
+
+// Of the stages of a product: whether an earlier call has counted it, and whether it has no values.
+inline bool continues_count(int32_t request) {
+  return request == sparse_finalize || request == sparse_finalize_structure;
+}
+inline bool structure_only(int32_t request) {
+  return request == sparse_full_structure || request == sparse_finalize_structure;
+}
+
+// Whether one array of lines + 1 positions gives the start and the end of every line.
+inline bool one_array(const index_t *rows_start, const index_t *rows_end) {
+  return rows_start && rows_end == rows_start + 1;
+}
+
+// Whether type, fill and diagonal are codes that go together.
+bool valid_descr(const sparse_descr &descr);
+
+// The lines that a matrix is stored by.
+inline index_t lines(int32_t format, const sparse_matrix_data &m) { return format == sparse_csc ? m.cols : m.rows; }
+
+// Positions of the index and value arrays that the lines reach, gaps between them included.
+index_t extent(int32_t format, const sparse_matrix_data &m);
+
+// Values in one entry: a number, or a block.
+inline size_t entry_values(const sparse_matrix_data &m) { return size_t(m.block_size) * size_t(m.block_size); }
+
+// ---- allocation: page-aligned; null is an answer ----
+
+void *allocate(size_t bytes);
+void *allocate_zeroed(size_t bytes);
+template <class Record> Record *allocate_record() { return static_cast<Record *>(allocate_zeroed(sizeof(Record))); }
+
+template <class P> void release(P *&p) {
+  if (p) zelk_serv_free(p);
+  p = nullptr;
+}
+
+sparse_handle *alloc_handle(int32_t data_type);
+// With its side record and empty optimization data.
+sparse_matrix_data *alloc_matrix_data(bool complex);
+
+// ---- arrays ----
+
+// Replaces the arrays of a matrix by copies that belong to it. The old ones are left to whoever owns them. False when
+// memory is short, with the matrix as it was.
+bool own_arrays(int32_t data_type, sparse_coo_data &coo);
+bool own_arrays(int32_t format, int32_t data_type, sparse_matrix_data &m);
+
+void free_arrays(sparse_matrix_data &m);
+
+// ---- release: of a record and everything it owns; null does nothing; the pointer is cleared ----
+
+void free_matrix_data(sparse_matrix_data *&m);
+void free_matrix_side(sparse_matrix_side *&side);
+void free_coo_data(sparse_coo_data *&coo);
+void free_hints(sparse_handle &handle);
+// What an optimizer derived from the values. The records that only need new values stay, marked.
+void drop_value_dependent(sparse_opt_data &opt);
+sparse_status destroy_handle(sparse_handle *handle);
+
+} // namespace zelk::ZELK_WIDTH

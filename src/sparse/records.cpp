@@ -1,0 +1,229 @@
+// Allocation and release of a handle's records.
+#include <cstring>
+
+#include "sparse/handle.h"
+
+namespace zelk::ZELK_WIDTH {
+
+void *allocate(size_t bytes) { return zelk_serv_malloc(bytes ? bytes : 1, 4096); }
+
+void *allocate_zeroed(size_t bytes) {
+  void *block = allocate(bytes);
+  if (block) std::memset(block, 0, bytes);
+  return block;
+}
+
+bool valid_descr(const sparse_descr &descr) {
+  const bool fill = descr.fill >= sparse_lower && descr.fill <= sparse_full;
+  const bool diag = descr.diag == sparse_non_unit || descr.diag == sparse_unit;
+  switch (descr.type) {
+  case sparse_general:
+    return true;
+  case sparse_symmetric:
+  case sparse_hermitian:
+  case sparse_triangular:
+  case sparse_block_triangular:
+    return fill && diag;
+  case sparse_diagonal:
+  case sparse_block_diagonal:
+    return diag;
+  default:
+    return false;
+  }
+}
+
+index_t extent(int32_t format, const sparse_matrix_data &m) {
+  const index_t n = lines(format, m);
+  if (n == 0) return 0;
+  if (m.three_array) return m.rows_end[n - 1] - m.base;
+  // The lines may lie in any order.
+  index_t end = m.base;
+  for (index_t i = 0; i < n; ++i) {
+    if (m.rows_start[i] < m.rows_end[i] && m.rows_end[i] > end) end = m.rows_end[i];
+  }
+  return end - m.base;
+}
+
+// Whether an array could be copied, or wasn't there.
+template <class P> static bool copy_array(P *&copy, const P *source, size_t bytes) {
+  if (!source) return true;
+  copy = static_cast<P *>(allocate(bytes));
+  if (copy) std::memcpy(static_cast<void *>(copy), source, bytes);
+  return copy;
+}
+
+static void free_arrays(sparse_coo_data &coo) {
+  release(coo.row_indx);
+  release(coo.col_indx);
+  release(coo.values);
+}
+
+void free_arrays(sparse_matrix_data &m) {
+  if (!one_array(m.rows_start, m.rows_end)) release(m.rows_end);
+  m.rows_end = nullptr;
+  release(m.rows_start);
+  release(m.col_indx);
+  release(m.values);
+}
+
+bool own_arrays(int32_t data_type, sparse_coo_data &coo) {
+  const sparse_coo_data from = coo;
+  const size_t count = from.nnz;
+  coo.row_indx = coo.col_indx = nullptr;
+  coo.values = nullptr;
+  coo.owned = 1;
+  coo.shared = 0;
+  if (copy_array(coo.row_indx, from.row_indx, count * sizeof(index_t)) &&
+      copy_array(coo.col_indx, from.col_indx, count * sizeof(index_t)) &&
+      copy_array(coo.values, from.values, count * element_size(data_type)))
+    return true;
+  free_arrays(coo);
+  coo = from;
+  return false;
+}
+
+bool own_arrays(int32_t format, int32_t data_type, sparse_matrix_data &m) {
+  const sparse_matrix_data from = m;
+  const size_t n = lines(format, from), count = extent(format, from);
+  m.rows_start = m.rows_end = m.col_indx = nullptr;
+  m.values = nullptr;
+  m.nnz = index_t(count);
+  m.owned = 1;
+  m.shared = 0;
+  bool copied = copy_array(m.rows_start, from.rows_start, (n + (from.three_array ? 1 : 0)) * sizeof(index_t));
+  if (from.three_array)
+    m.rows_end = copied ? m.rows_start + 1 : nullptr;
+  else
+    copied = copied && copy_array(m.rows_end, from.rows_end, n * sizeof(index_t));
+  if (copied && copy_array(m.col_indx, from.col_indx, count * sizeof(index_t)) &&
+      copy_array(m.values, from.values, count * entry_values(from) * element_size(data_type)))
+    return true;
+  free_arrays(m);
+  m = from;
+  return false;
+}
+
+sparse_handle *alloc_handle(int32_t data_type) {
+  auto *handle = allocate_record<sparse_handle>();
+  if (!handle) return nullptr;
+  handle->data_type = data_type;
+  handle->format = sparse_csr;
+  handle->memory_hint = sparse_copy_arrays;
+  handle->preset_word = 2;
+  return handle;
+}
+
+sparse_matrix_data *alloc_matrix_data(bool complex) {
+  auto *m = allocate_record<sparse_matrix_data>();
+  if (!m) return nullptr;
+  m->copyable = 1;
+  m->side = allocate_record<sparse_matrix_side>();
+  if (m->side) {
+    // Readers cope without these three.
+    m->side->owns_diag_arrays = 1;
+    m->side->indices = allocate_record<sparse_index_buffers>();
+    m->side->diag = allocate_record<sparse_diag_data>();
+    if (complex) m->side->diag2 = allocate_record<sparse_diag_data>();
+  }
+  m->opt = allocate_record<sparse_opt_data>();
+  if (!m->side || !m->opt) free_matrix_data(m);
+  if (m) m->owned = 1;
+  return m;
+}
+
+// A record whose pointers all lie in its array `buffers`.
+template <class Record> static void free_record(Record *&record) {
+  if (!record) return;
+  for (void *&buffer : record->buffers) release(buffer);
+  release(record);
+}
+
+void free_matrix_side(sparse_matrix_side *&side) {
+  if (!side) return;
+  free_record(side->indices);
+  if (side->owns_diag_arrays == 1) {
+    free_record(side->diag);
+    free_record(side->diag2);
+  }
+  release(side->diag);
+  release(side->diag2);
+  release(side);
+}
+
+void drop_value_dependent(sparse_opt_data &opt) {
+  free_record(opt.esb[0]);
+  free_record(opt.esb[1]);
+  free_record(opt.solve);
+  free_record(opt.five[0]);
+  free_record(opt.five[1]);
+  free_record(opt.seven);
+  if (opt.kernel) opt.kernel->values_changed = 1;
+  if (opt.vectors) opt.vectors->values_changed = 1;
+}
+
+static void free_opt_data(sparse_opt_data *&opt) {
+  if (!opt) return;
+  drop_value_dependent(*opt);
+  if (opt->kernel) {
+    zelk_blas_avx2_zelk_jit_destroy(opt->kernel->kernel);
+    free_record(opt->kernel);
+  }
+  free_record(opt->vectors);
+  for (void *&buffer : opt->plain) release(buffer);
+  release(opt->last_plain);
+  release(opt);
+}
+
+void free_matrix_data(sparse_matrix_data *&m) {
+  if (!m) return;
+  if (m->owned && !m->shared) free_arrays(*m);
+  release(m->conj_values);
+  free_matrix_side(m->side);
+  free_opt_data(m->opt);
+  release(m);
+}
+
+void free_coo_data(sparse_coo_data *&coo) {
+  if (!coo) return;
+  if (coo->owned && !coo->shared) free_arrays(*coo);
+  free_record(coo->indices);
+  release(coo);
+}
+
+void free_hints(sparse_handle &handle) {
+  while (sparse_hint_node *node = handle.hints) {
+    handle.hints = node->next;
+    zelk_serv_free(node);
+  }
+  handle.applied = {};
+}
+
+static void free_qr(sparse_qr_data *&qr, int32_t data_type) {
+  if (!qr) return;
+  constexpr int8_t owned[] = {40, 30, 41, 31, 27, 46, 38, 39, 35, 44, 45, 42,
+                              43, 28, 47, 48, 50, 49, 51, 53, 54, 60, 59};
+  for (int word : owned) release(qr->words[word]);
+  const bool in_double = data_type == sparse_double || data_type == sparse_double_complex;
+  release(qr->words[in_double ? 63 : 62]);
+  release(qr->words[in_double ? 64 : 63]);
+  release(qr);
+}
+
+sparse_status destroy_handle(sparse_handle *handle) {
+  if (!handle) return sparse_not_initialized;
+  if (!known_type(handle->data_type)) return sparse_internal_error;
+  if (handle->format == sparse_coo) {
+    free_coo_data(handle->coo);
+  } else if (handle->format >= sparse_csr && handle->format <= sparse_bsr) {
+    free_matrix_data(handle->data_aux[0]);
+    free_matrix_data(handle->data_aux[1]);
+    free_matrix_data(handle->data_t);
+    free_matrix_data(handle->data);
+  }
+  free_qr(handle->qr, handle->data_type);
+  free_hints(*handle);
+  release(handle);
+  return sparse_success;
+}
+
+} // namespace zelk::ZELK_WIDTH

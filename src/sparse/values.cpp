@@ -1,0 +1,164 @@
+// New values for a matrix whose structure stays.
+#include <immintrin.h>
+
+#include <cstring>
+
+#include "sparse/handle.h"
+#include "sparse/scalar.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// The first of n indices that equals `wanted`, or -1.
+static index_t find_index(const index_t *indices, index_t n, index_t wanted) {
+  typedef index_t vector __attribute__((vector_size(32)));
+  constexpr index_t w = 32 / sizeof(index_t);
+  index_t i = 0;
+  for (; n - i >= w; i += w) {
+    vector v;
+    std::memcpy(&v, indices + i, sizeof v);
+    if (const int bytes = _mm256_movemask_epi8(__m256i(v == wanted)))
+      return i + __builtin_ctz(bytes) / index_t(sizeof(index_t));
+  }
+  for (; i < n; ++i) {
+    if (indices[i] == wanted) return i;
+  }
+  return -1;
+}
+
+// The position of the entry (line, indx) of a compressed matrix, or -1. `line` counts from 0, `indx` from the base.
+static index_t find_entry(int32_t format, const sparse_matrix_data &m, index_t line, index_t indx) {
+  if (line < 0 || line >= lines(format, m) || !m.col_indx) return -1;
+  const index_t start = m.rows_start[line] - m.base;
+  const index_t found = find_index(m.col_indx + start, m.rows_end[line] - m.base - start, indx);
+  return found < 0 ? -1 : start + found;
+}
+
+static index_t find_entry(const sparse_coo_data &coo, index_t row, index_t col) {
+  for (index_t i = 0; i < coo.nnz; ++i) {
+    if (coo.row_indx[i] == row && coo.col_indx[i] == col) return i;
+  }
+  return -1;
+}
+
+// Gives an element of a compressed matrix a new value. False when it isn't stored.
+template <class T> static bool store_value(int32_t format, sparse_matrix_data &m, index_t row, index_t col, T value) {
+  const index_t size = m.block_size, i = row - m.base, j = col - m.base;
+  if (i < 0 || j < 0 || size == 0) return false; // an empty matrix may have blocks of no size
+  const bool by_columns = format == sparse_csc;
+  const index_t line = (by_columns ? j : i) / size, other = (by_columns ? i : j) / size;
+  const index_t entry = find_entry(format, m, line, other + m.base);
+  if (entry < 0) return false;
+  const index_t inner = m.block_col_major ? j % size * size + i % size : i % size * size + j % size;
+  const size_t at = size_t(entry) * size * size + inner;
+  anywhere(static_cast<T *>(m.values))[at] = value;
+  if (m.conj_values) static_cast<T *>(m.conj_values)[at] = conjugate(value);
+  return true;
+}
+
+template <class T> static T reciprocal(T x) {
+  if constexpr (is_complex<T>) {
+    // Wide enough that no square overflows or vanishes.
+    using wide = std::conditional_t<wide_index && sizeof(T) == 8, double, long double>;
+    const wide re = x.re, im = x.im, scale = 1 / (re * re + im * im);
+    using R = real_of<T>;
+    return {R((re + 0 * im) * scale), R((0 * re - im) * scale)};
+  } else {
+    return 1 / x;
+  }
+}
+
+// What was derived from the values has to be refilled before its next use.
+static void mark_changed(sparse_matrix_data *m) {
+  if (!m || !m->opt) return;
+  sparse_opt_data &opt = *m->opt;
+  for (sparse_esb_data *esb : opt.esb) {
+    if (esb) esb->values_changed = 1;
+  }
+  for (auto *five : opt.five) {
+    if (five) five->values_changed = 1;
+  }
+  if (opt.solve) opt.solve->values_changed = 1;
+  if (opt.seven) opt.seven->values_changed = 1;
+  if (opt.kernel) opt.kernel->values_changed = 1;
+  if (opt.vectors) opt.vectors->values_changed = 1;
+}
+
+// The copies of the diagonal that solves with an optimized matrix read.
+template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t row, T value) {
+  T *diagonal = static_cast<T *>(m.side->diag->diagonal), *inverse = static_cast<T *>(m.side->diag->inverse);
+  if (!diagonal || !inverse) return false;
+  diagonal[row] = value;
+  inverse[row] = reciprocal(value);
+  const index_t size = m.opt->solve->dense_block;
+  if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[row * (size + 1)] = value;
+  return true;
+}
+
+template <class T> static sparse_status set_value(sparse_handle *handle, index_t row, index_t col, T value) {
+  if (!handle) return sparse_not_initialized;
+  if (row < 0 || col < 0 || handle->format < sparse_coo || handle->format > sparse_bsr) return sparse_invalid_value;
+  if (handle->format == sparse_coo) {
+    if (!handle->coo || !handle->coo->values) return sparse_internal_error;
+    const index_t entry = find_entry(*handle->coo, row, col);
+    if (entry < 0) return sparse_invalid_value;
+    anywhere(static_cast<T *>(handle->coo->values))[entry] = value;
+    return sparse_success;
+  }
+
+  if (!handle->data || !handle->data->values) return sparse_internal_error;
+  sparse_matrix_data &m = *handle->data;
+  const index_t line = row - m.base;
+  const bool in_solves = handle->format == sparse_csr && row == col && line >= 0 && line < m.rows && m.opt &&
+                         m.opt->solve && m.side && m.side->diag;
+  if (in_solves && !set_diagonal(m, row, value)) return sparse_invalid_value;
+  if (!store_value(handle->format, m, row, col, value) && !in_solves) return sparse_invalid_value;
+  if (handle->data_t && handle->data_t->values) store_value(handle->format, *handle->data_t, col, row, value);
+  mark_changed(handle->data);
+  mark_changed(handle->data_t);
+  return sparse_success;
+}
+
+static sparse_status update_values ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_handle, void) {
+  if (!handle) return sparse_not_initialized;
+  if (nvalues < 0) return sparse_invalid_value;
+  if (indx || indy || (handle->format != sparse_csr && handle->format != sparse_bsr)) return sparse_not_supported;
+  if (!values) return sparse_not_initialized;
+  if (!handle->data) return sparse_internal_error;
+  sparse_matrix_data &m = *handle->data;
+  const size_t count = m.nnz < 0 ? 0 : size_t(m.nnz) * entry_values(m);
+  if (nvalues != 0 && size_t(nvalues) != count) return sparse_invalid_value;
+
+  if (!m.owned) {
+    m.values = values;
+  } else {
+    const size_t bytes = count * element_size(handle->data_type);
+    if (!m.values) m.values = allocate(bytes);
+    if (!m.values) return sparse_alloc_failed;
+    std::memcpy(m.values, values, bytes);
+  }
+  free_matrix_data(handle->data_aux[0]);
+  free_matrix_data(handle->data_aux[1]);
+  free_matrix_data(handle->data_t);
+  free_matrix_side(m.side);
+  release(m.conj_values);
+  free_hints(*handle);
+  if (m.opt) drop_value_dependent(*m.opt);
+  return sparse_success;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+#define VALUES(letter, T)                                                                                              \
+  sparse_status ZELK_SPARSE(letter##_set_value) ZELK_SPARSE_SET_VALUE(index_t, sparse_handle, T) {                     \
+    return set_value<T>(handle, row, col, value);                                                                      \
+  }                                                                                                                    \
+  sparse_status ZELK_SPARSE(letter##_update_values) ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_handle, T) {             \
+    return update_values(handle, nvalues, indx, indy, values);                                                         \
+  }
+
+VALUES(d, double)
+VALUES(s, float)
+VALUES(c, zelk_complex_float)
+VALUES(z, zelk_complex_double)

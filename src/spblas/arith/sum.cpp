@@ -1,0 +1,152 @@
+// C := A + beta * B and C := A + beta * transpose(B), sparse: rows of two matrices are merged.
+#include <cstdint>
+
+#include "spblas/arith/products.h"
+#include "spblas/arith/sort.h"
+#include "spblas/column_blocks.h"
+#include "zelk_avx2/spblas_arith.h"
+
+namespace zelk::ZELK_WIDTH {
+
+template <class T> inline constexpr bool is_double_complex = std::is_same_v<T, zelk_complex_double>;
+
+// Complex products round by the order of their factors, and not all kernels take beta first.
+template <class T, bool transposed> inline constexpr bool beta_first =
+    !transposed || (wide_index && !is_double_complex<T>);
+
+template <class T, bool beta_leads> ZELK_INLINE T scaled(T beta, T b) {
+  return beta_leads ? times(beta, b) : times(b, beta);
+}
+
+// a + beta * b
+template <class T, bool beta_leads> ZELK_INLINE T joined(T a, T beta, T b) {
+  if constexpr (is_double_complex<T>)
+    return add_late(beta, b, a);
+  else
+    return beta_leads ? add_fused(beta, b, a) : add_fused(b, beta, a);
+}
+
+template <class T> static int64_t merged_length(csr_row<T> a, csr_row<T> b) {
+  int64_t i = 0, j = 0, both = 0;
+  while (i < a.count && j < b.count) {
+    const index_t column_a = a.columns[i], column_b = b.columns[j];
+    i += column_a <= column_b;
+    j += column_b <= column_a;
+    both += column_a == column_b;
+  }
+  return a.count + b.count - both;
+}
+
+// Returns the number of entries written, or -1 when there is no room for all. What is left of one row when the other
+// ends is written as a whole or not at all.
+template <class T, bool beta_leads> static int64_t
+merge(csr_row<T> a, csr_row<T> b, T beta, unaligned<index_t> *columns, unaligned<T> *values, int64_t room) {
+  const auto *values_a = anywhere(a.values), *values_b = anywhere(b.values);
+  int64_t i = 0, j = 0, to = 0;
+  for (; i < a.count && j < b.count; ++to) {
+    if (to >= room) return -1;
+    const index_t column_a = a.columns[i], column_b = b.columns[j];
+    if (column_a < column_b) {
+      columns[to] = column_a;
+      values[to] = values_a[i++];
+    } else if (column_b < column_a) {
+      columns[to] = column_b;
+      values[to] = scaled<T, beta_leads>(beta, values_b[j++]);
+    } else {
+      columns[to] = column_a;
+      values[to] = joined<T, beta_leads>(values_a[i++], beta, values_b[j++]);
+    }
+  }
+  if (a.count - i + b.count - j > room - to) return -1;
+  for (; i < a.count; ++i, ++to) {
+    columns[to] = a.columns[i];
+    values[to] = values_a[i];
+  }
+  // Double complex takes the rest of B in fours, which round one way, and single ones, which round the other.
+  const int64_t fours = is_double_complex<T> ? j + (b.count - j) / 4 * 4 : beta_leads ? b.count : j;
+  for (; j < b.count; ++j, ++to) {
+    columns[to] = b.columns[j];
+    values[to] = j < fours ? scaled<T, true>(beta, values_b[j]) : scaled<T, false>(beta, values_b[j]);
+  }
+  return to;
+}
+
+// Merges `rows` rows. Returns the row, from 1, that found no room in request 0.
+template <class T, bool beta_leads> static int64_t add_rows(index_t request, int64_t rows, const compressed<T> &a,
+                                                            const compressed<T> &b, T beta, T *c, index_t *jc,
+                                                            unaligned<index_t> *starts, int64_t room) {
+  for (int64_t i = 0; i < rows; ++i) {
+    if (request == 1) {
+      starts[i + 1] = index_t(merged_length(a.line(i), b.line(i)));
+      continue;
+    }
+    const int64_t at = starts[i] - 1;
+    const int64_t count =
+        merge<T, beta_leads>(a.line(i), b.line(i), beta, anywhere(jc) + at, anywhere(c) + at, room - at);
+    if (count < 0) return i + 1;
+    if (request == 0) starts[i + 1] = index_t(at + count + 1);
+  }
+  return 0;
+}
+
+// Which operands a request sorts first: 1 names A, 2 names B.
+static bool sorts(index_t request, index_t sort, index_t which) { return request != 2 && (sort == which || sort == 3); }
+
+template <class T> static void add ZELK_SPBLAS_ADD_ARGS(index_t, T) {
+  *info = 0;
+  if (*request < 0 || *request > 2) return;
+  const int64_t rows = int64_t(*last) - *first + 1;
+  if (sorts(*request, *sort, 1)) sort_rows(0, rows, ia, ja, a, 1);
+  if (sorts(*request, *sort, 2)) sort_rows(0, rows, ib, jb, b, 1);
+  auto *starts = anywhere(ic);
+  if (*request == 0) starts[0] = 1;
+  *info = index_t(add_rows<T, beta_first<T, false>>(*request, rows, {a, ja, ia}, {b, jb, ib}, *beta, c, jc, starts,
+                                                    capacity(*request, nzmax)));
+}
+
+template <class T> static void add_transposed ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(index_t, T) {
+  *info = 0;
+  if (*request < 0 || *request > 2) return;
+  if (sorts(*request, *sort, 1)) sort_rows(0, *m, ia, ja, a, 1);
+  if (sorts(*request, *sort, 2)) sort_rows(0, *n, ib, jb, b, 1);
+  const compressed<T> first_operand(a, ja, ia), second_operand(b, jb, ib);
+  const int64_t width = block_width(*bs, *m, *n, second_operand);
+  transposed_block<T> block;
+  if ((*info = start_transposing(block, width, *n, second_operand))) return;
+  auto *starts = anywhere(ic);
+  if (*request == 0) starts[0] = 1;
+  for (int64_t from = 0; from < *m; from += width) {
+    const int64_t to = std::min<int64_t>(from + width, *m);
+    if (transpose(block, {from, to}, *n, second_operand, *request != 1, is_double_complex<T> && *conj)) {
+      *info = refused::work;
+      return;
+    }
+    const int64_t full = add_rows<T, beta_first<T, true>>(*request, to - from, first_operand.behind(from), block.rows(),
+                                                          *beta, c, jc, starts + from, capacity(*request, nzmax));
+    if (full) {
+      *info = index_t(from + full);
+      return;
+    }
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+#define ADD(name, T)                                                                                                   \
+  void ZELK_SPBLAS(name) ZELK_SPBLAS_ADD_ARGS(zelk::ZELK_WIDTH::index_t, T) {                                          \
+    zelk::ZELK_WIDTH::add<T>(first, last, request, sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, info);          \
+  }
+ADD(smcsradd_notr, float)
+ADD(dmcsradd_notr, double)
+ADD(cmcsradd_notr, zelk_complex_float)
+ADD(zmcsradd_notr, zelk_complex_double)
+
+#define ADD_TRANSPOSED(name, T)                                                                                        \
+  void ZELK_SPBLAS(name) ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(zelk::ZELK_WIDTH::index_t, T) {                               \
+    zelk::ZELK_WIDTH::add_transposed<T>(conj, m, n, request, sort, a, ja, ia, beta, b, jb, ib, c, jc, ic, nzmax, bs,   \
+                                        info);                                                                         \
+  }
+ADD_TRANSPOSED(smcsradd_tr, float)
+ADD_TRANSPOSED(dmcsradd_tr, double)
+ADD_TRANSPOSED(cmcsradd_tr, zelk_complex_float)
+ADD_TRANSPOSED(zmcsradd_tr, zelk_complex_double)

@@ -1,0 +1,86 @@
+// The members of the real CSR family: in which order each of them adds up a row. All else follows from the letters.
+#pragma once
+
+#include "simd/width.h"
+#include "spblas/member.h"
+#include "spblas/row_sum.h"
+
+namespace zelk {
+
+// ---- the orders in use, named by block and partial sums, then group ----
+
+inline constexpr row_sum one_by_one{}, rounded_one_by_one{.rounded_rest = true};
+inline constexpr row_sum by_4{.block = 4, .sums = 4}, by_8{.block = 8, .sums = 8};
+inline constexpr row_sum by_16_4{.block = 16, .sums = 16, .group = 4};
+inline constexpr row_sum by_32_8_4{.block = 32, .sums = 8, .group = 4};
+inline constexpr row_sum by_64_16_4{.block = 64, .sums = 16, .group = 4};
+inline constexpr row_sum by_64_16_8{.block = 64, .sums = 16, .group = 8};
+inline constexpr row_sum rounded_by_4{.block = 4, .sums = 4, .rounded_blocks = true, .rounded_rest = true};
+inline constexpr row_sum rounded_by_8{.block = 8, .sums = 8, .rounded_blocks = true, .rounded_rest = true};
+// A single running sum: whole fours, then the rest in reverse.
+inline constexpr row_sum running{.block = 4, .sums = 1, .rounded_blocks = true, .last_first = true};
+inline constexpr row_sum quarters_16_4{.block = 16, .sums = 16, .group = 4, .rounded_rest = true, .quarters = true};
+inline constexpr row_sum quarters_32_4{.block = 32, .sums = 32, .group = 4, .rounded_rest = true, .quarters = true};
+inline constexpr row_sum quarters_32_8{.block = 32, .sums = 32, .group = 8, .rounded_rest = true, .quarters = true};
+
+// ---- the members ----
+
+// For doubles with base 0 and 1 and singles with base 0 and 1.
+template <class Value> struct real_members {
+  Value d0, d1, s0, s1;
+  constexpr Value of(member m) const { return m.is_single() ? m.base ? s1 : s0 : m.base ? d1 : d0; }
+};
+template <class Value> struct table_entry {
+  const char *letters;              // operation, kind, triangle, diagonal; . for any
+  real_members<Value> narrow, wide; // 32-bit and 64-bit indices
+};
+
+template <class Value, int n> constexpr Value find(const table_entry<Value> (&table)[n], member m, bool wide_index) {
+  const char letters[] = {char(m.operation), char(m.kind), char(m.triangle), char(m.diagonal)};
+  for (const auto &entry : table) {
+    bool found = true;
+    for (int i = 0; i < 4; ++i) found &= entry.letters[i] == '.' || entry.letters[i] == letters[i];
+    if (found) return (wide_index ? entry.wide : entry.narrow).of(m);
+  }
+  __builtin_unreachable(); // stops the compiler
+}
+
+// Products. Doubles with 32-bit indices choose between two orders for general matrices, see rows.cpp.
+inline constexpr table_entry<row_sum> product_orders[] = {
+    {"ng__",
+     {running, running, rounded_by_8, rounded_by_8},
+     {rounded_by_4, rounded_one_by_one, rounded_by_8, rounded_one_by_one}},
+    {"nt..", {by_64_16_4, by_64_16_4, by_64_16_8, by_64_16_8}, {by_32_8_4, by_32_8_4, by_64_16_8, by_64_16_8}},
+    {"nd_n", {by_16_4, by_16_4, by_16_4, by_16_4}, {by_8, by_8, by_16_4, by_16_4}},
+    // The sum over both triangles and the diagonal, from which the part that isn't used is taken away again.
+    {"n...",
+     {quarters_16_4, quarters_16_4, quarters_32_4, quarters_32_4},
+     {quarters_16_4, running, quarters_32_4, running}},
+};
+
+// Products with a transposed triangle add value * (alpha * x) in whole groups of so many entries, and (alpha * value) *
+// x behind them.
+inline constexpr table_entry<int> transposed_groups[] = {
+    {"ttln", {8, 8, 4, 4}, {0, 4, 0, 4}},
+    {"ttlu", {4, 0, 4, 0}, {0, 0, 0, 0}},
+    {"ttun", {4, 8, 4, 4}, {4, 4, 4, 4}},
+    {"ttuu", {0, 0, 0, 0}, {0, 0, 0, 0}},
+};
+
+// Solves for one vector.
+inline constexpr table_entry<row_sum> solve_orders[] = {
+    {"ntln", {by_4, by_4, by_8, by_8}, {by_8, by_8, by_8, by_8}},
+    {"ntlu", {by_16_4, by_16_4, by_16_4, by_16_4}, {by_8, by_8, by_16_4, by_16_4}},
+    {"ntun", {by_32_8_4, by_4, by_32_8_4, by_8}, {by_32_8_4, by_8, by_32_8_4, by_8}},
+    {"ntuu", {by_64_16_4, by_16_4, by_64_16_8, by_16_4}, {by_32_8_4, by_8, by_64_16_8, by_16_4}},
+};
+
+// Solves for many vectors. The lower ones add up this way only where they get no memory for a row of sums.
+inline constexpr table_entry<row_sum> solve_many_orders[] = {
+    {"ntln", {by_8, by_8, by_8, by_8}, {by_4, by_8, by_8, by_8}},
+    {"ntlu", {by_16_4, by_16_4, by_16_4, by_16_4}, {by_8, by_8, by_16_4, by_16_4}},
+    {"ntun", {by_32_8_4, quarters_32_8, by_64_16_8, quarters_32_8}, {by_32_8_4, running, by_32_8_4, running}},
+    {"ntuu", {by_32_8_4, by_64_16_4, by_64_16_8, by_64_16_4}, {by_32_8_4, by_32_8_4, by_32_8_4, by_64_16_8}},
+};
+
+} // namespace zelk

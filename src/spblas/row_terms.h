@@ -1,0 +1,87 @@
+// The products of a row's entries with a vector, restricted to a part of the matrix, as terms of a row_sum.
+#pragma once
+
+#include "spblas/csr.h"
+#include "spblas/member.h"
+#include "spblas/row_sum.h"
+
+namespace zelk {
+
+// A part of a matrix, by an entry's column and the column of its row's diagonal.
+enum class part { all, lower, below, upper, above, diagonal };
+
+template <part which, class I> ZELK_INLINE auto lies_in(I column, I diagonal) {
+  if constexpr (which == part::lower)
+    return column <= diagonal;
+  else if constexpr (which == part::below)
+    return column < diagonal;
+  else if constexpr (which == part::upper)
+    return column >= diagonal;
+  else if constexpr (which == part::above)
+    return column > diagonal;
+  else
+    return column == diagonal;
+}
+
+// The entries strictly inside the triangle that a kernel uses.
+constexpr part strict_part(member m) { return m.is_lower() ? part::below : part::above; }
+// The entries that a triangular kernel reads: the diagonal as well, unless it is taken as ones.
+constexpr part read_part(member m) { return m.is_unit() ? strict_part(m) : m.is_lower() ? part::lower : part::upper; }
+
+} // namespace zelk
+
+namespace zelk::ZELK_WIDTH {
+
+// Lanes of V set where the stored columns, one a lane, lie in the part.
+template <part which, class V> ZELK_INLINE auto lanes_in(const unaligned<index_t> *columns, index_t diagonal) {
+  using indices = reg<index_t, lanes<V>>;
+  using word = std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>;
+  const auto inside = lies_in<which>(load<indices>(columns), indices{} + diagonal);
+  return __builtin_convertvector(inside, reg<word, lanes<V>>);
+}
+
+// x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part
+// the diagonal's element is read in place of the column's, so that nothing else is touched.
+template <part which, class V, class T>
+ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, index_t diagonal) {
+  auto element = [=](int lane) {
+    index_t column = columns[lane];
+    if constexpr (which == part::lower || which == part::below) column = std::min(column, diagonal);
+    if constexpr (which == part::upper || which == part::above) column = std::max(column, diagonal);
+    return T(x[column]);
+  };
+  if constexpr (lanes<V> == 8)
+    return V{element(0), element(1), element(2), element(3), element(4), element(5), element(6), element(7)};
+  else if constexpr (lanes<V> == 4)
+    return V{element(0), element(1), element(2), element(3)};
+  else
+    return V{element(0), element(1)};
+}
+
+// Values times elements of x. `x` points to the element of stored column 0, `diagonal` is the row's own column as it
+// would be stored.
+template <class T, part which> struct row_terms {
+  using S = T;
+  static constexpr bool packed = true;
+  csr_row<T> row;
+  const unaligned<T> *x;
+  index_t diagonal;
+
+  template <bool rounded, class V> ZELK_INLINE void add(V &sum, int64_t i) const {
+    if constexpr (lanes<V> == 1) {
+      const index_t column = row.columns[i];
+      if (which != part::all && !lies_in<which>(column, diagonal)) return;
+      const T a = anywhere(row.values)[i], b = x[column];
+      sum = rounded ? sum + a * b : fma(a, b, sum);
+    } else {
+      const V a = load<V>(row.values + i), b = gather<which, V>(x, row.columns + i, diagonal);
+      const V next = rounded ? sum + a * b : fma(a, b, sum);
+      if constexpr (which == part::all)
+        sum = next;
+      else
+        sum = lanes_in<which, V>(row.columns + i, diagonal) ? next : sum;
+    }
+  }
+};
+
+} // namespace zelk::ZELK_WIDTH

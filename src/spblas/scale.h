@@ -1,0 +1,21 @@
+// The first step of every product that adds to elements of y anywhere: the whole vector is scaled.
+#pragma once
+
+#include "simd/reg.h"
+
+namespace zelk {
+
+// y := beta * y for n elements. With beta = 0 they are set to 0 and not read.
+template <class T> void scale_all(int64_t n, T beta, T *y) {
+  using V = reg<T>;
+  if (n <= 0) return;
+  if (beta == 0) {
+    std::memset(y, 0, n * sizeof(T));
+    return;
+  }
+  int64_t i = 0;
+  for (; n - i >= lanes<V>; i += lanes<V>) store(y + i, broadcast<V>(beta) * load<V>(y + i));
+  for (; i < n; ++i) store(y + i, beta * load<T>(y + i));
+}
+
+} // namespace zelk

@@ -1,0 +1,19 @@
+// Work memory from the core library, released when its owner goes out of scope. Null when there is none.
+#pragma once
+
+#include <memory>
+
+#include "core/zelk_core.h"
+
+namespace zelk {
+
+struct release_work {
+  void operator()(void *block) const { zelk_serv_deallocate(block); }
+};
+template <class T> using work = std::unique_ptr<T[], release_work>;
+
+template <class T> work<T> obtain(int64_t count) {
+  return work<T>(static_cast<T *>(zelk_serv_allocate(count * sizeof(T), 128)));
+}
+
+} // namespace zelk

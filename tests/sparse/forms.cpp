@@ -1,0 +1,90 @@
+// The core library's other forms of a matrix.
+#include "core/zelk_core_sparse.h"
+#include "tests/sparse/matrices.h"
+
+namespace zelk::test::ZELK_WIDTH {
+
+TEST(sparse_forms, transposed) {
+  for_all_matrices([](auto element, const storage &how) {
+    using T = decltype(element);
+    const auto a = sparse_numbers<T>(12, 18, 13);
+    stored_matrix<T> matrix(a, how);
+    sparse_handle *handle = matrix.handle;
+    EXPECT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_transposed), how.format == sparse_coo ? 6 : 0);
+    if (how.format == sparse_coo) return;
+    EXPECT_TRUE(dense_of_transposed<T>(handle) == apply(sparse_transposed, a));
+    EXPECT_FALSE(handle->data_t->conj_values);
+    const sparse_matrix_data *record = handle->data_t;
+    const index_t lines = how.format == sparse_csc ? record->cols : record->rows;
+    for (index_t i = 0; i < lines; ++i) {
+      const index_t *indices = record->col_indx - record->base;
+      EXPECT_TRUE(std::is_sorted(indices + record->rows_start[i], indices + record->rows_end[i]));
+    }
+
+    // Filled again, the same record has the new values; the conjugated ones stay once somebody has asked for them.
+    for (T &x : matrix.values) x = add(x, x);
+    for (int32_t operation : {sparse_conjugate_transposed, sparse_transposed}) {
+      EXPECT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, operation), sparse_success);
+      EXPECT_EQ(handle->data_t, record);
+      EXPECT_TRUE(dense_of_transposed<T>(handle) == apply(sparse_transposed, dense_of<T>(handle)));
+      EXPECT_EQ(record->conj_values != nullptr, is_complex<T>);
+      if (!is_complex<T>) continue;
+      const size_t count = record->nnz * how.block_size * how.block_size;
+      for (size_t i = 0; i < count; ++i) {
+        const T *values = static_cast<const T *>(record->values), *conj = static_cast<const T *>(record->conj_values);
+        EXPECT_TRUE(same_bits(conj[i], conjugate(values[i])));
+      }
+    }
+  });
+}
+
+TEST(sparse_forms, arrays_of_its_own) {
+  const int64_t blocks = zelk_core_live_blocks();
+  for_all_matrices([](auto element, const storage &how) {
+    using T = decltype(element);
+    const auto a = sparse_numbers<T>(12, 18, 14);
+    const auto convert = ZELK_CORE_SPARSE(d_convert_to_3_arrays_in_place);
+    for (bool copied_before : {false, true}) {
+      stored_matrix<T> matrix(a, how);
+      if (copied_before) {
+        ASSERT_EQ(ZELK_CORE_SPARSE(copy_sparse_matrix)(matrix.handle), sparse_success);
+        std::fill(matrix.values.begin(), matrix.values.end(), T{});
+        EXPECT_TRUE(dense_of<T>(matrix.handle) == a);
+      }
+      if (how.format == sparse_coo) continue;
+      ASSERT_EQ(convert(matrix.handle, sparse_as_is, 0, 0), sparse_success);
+      EXPECT_TRUE(dense_of<T>(matrix.handle) == a);
+      const sparse_matrix_data &m = *matrix.handle->data;
+      EXPECT_EQ(m.rows_end, m.rows_start + 1);
+      EXPECT_EQ(m.three_array, 1);
+    }
+  });
+  EXPECT_EQ(zelk_core_live_blocks(), blocks);
+}
+
+TEST(sparse_forms, survive_refused_allocations) {
+  using T = zelk_complex_double;
+  const auto a = sparse_numbers<T>(12, 18, 15);
+  for (int successes = 0; successes < 12; ++successes) {
+    const int64_t blocks = zelk_core_live_blocks();
+    {
+      stored_matrix<T> matrix(a, {.three_array = false});
+      sparse_handle *handle = matrix.handle;
+      ASSERT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_transposed), sparse_success);
+      zelk_core_fail_allocation(successes);
+      const sparse_status transposed = ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_conjugate_transposed);
+      const sparse_status copied = ZELK_CORE_SPARSE(copy_sparse_matrix)(handle);
+      const sparse_status converted = ZELK_CORE_SPARSE(z_convert_to_3_arrays_in_place)(handle, 10, 0, 0);
+      zelk_core_fail_allocation(-1);
+      EXPECT_EQ(transposed, successes < 4 ? 2 : 0);
+      // A form that couldn't be brought up to date is gone.
+      EXPECT_EQ(handle->data_t == nullptr, successes < 4);
+      EXPECT_EQ(copied, successes >= 4 && successes < 8 ? 2 : 0);
+      EXPECT_EQ(converted, successes >= 8 && successes < 11 ? 2 : 0);
+      EXPECT_TRUE(dense_of<T>(handle) == a);
+    }
+    EXPECT_EQ(zelk_core_live_blocks(), blocks);
+  }
+}
+
+} // namespace zelk::test::ZELK_WIDTH

@@ -1,0 +1,490 @@
+// Conversions: there and back over drawn matrices, and the cases that a round trip doesn't show.
+#include <gtest/gtest.h>
+
+#include "core/zelk_core_settings.h"
+#include "tests/spblas/three_arrays.h"
+#include "zelk_avx2/spblas_convert.h"
+
+namespace zelk::ZELK_WIDTH::test {
+
+template <class T> struct conversions {
+  void(*dense) ZELK_SPBLAS_DENSE_ARGS(index_t, T);
+  void(*coordinates) ZELK_SPBLAS_COORDINATES_ARGS(index_t, T);
+  void(*columns) ZELK_SPBLAS_COLUMNS_ARGS(index_t, T);
+  void(*diagonals) ZELK_SPBLAS_DIAGONALS_ARGS(index_t, T);
+  void(*skyline) ZELK_SPBLAS_SKYLINE_ARGS(index_t, T);
+  void(*blocks) ZELK_SPBLAS_BLOCKS_ARGS(index_t, T);
+};
+template <class T> const conversions<T> zelk;
+#define CONVERSIONS(letter, T)                                                                                         \
+  template <> const conversions<T> zelk<T> = {                                                                         \
+      ZELK_SPBLAS(zelk_##letter##dnscsr),          ZELK_SPBLAS(zelk_internal_##letter##csrcoo),                        \
+      ZELK_SPBLAS(zelk_internal_##letter##csrcsc), ZELK_SPBLAS(zelk_internal_##letter##csrdia),                        \
+      ZELK_SPBLAS(zelk_internal_##letter##csrsky), ZELK_SPBLAS(zelk_internal_##letter##csrbsr)};
+CONVERSIONS(s, float)
+CONVERSIONS(d, double)
+CONVERSIONS(c, zelk_complex_float)
+CONVERSIONS(z, zelk_complex_double)
+
+template <class T> struct convert : testing::Test {};
+using elements = testing::Types<float, double, zelk_complex_float, zelk_complex_double>;
+TYPED_TEST_SUITE(convert, elements);
+
+// For `info` and counts before a call.
+constexpr index_t untouched = -55;
+
+template <class T> T nan_in_one_part() {
+  T x = nans<T>(1)[0];
+  if constexpr (is_complex<T>) x.re = 0;
+  return x;
+}
+template <class T> T negative_zero() {
+  return make<T>([] { return -0.0; });
+}
+
+// ---- dense ----
+
+bool in_part(index_t part, int64_t i, int64_t j) { return part == 2 || (part == 0 ? j <= i : j >= i); }
+
+TYPED_TEST(convert, dense_there_and_back) {
+  using T = TypeParam;
+  for (auto [rows, columns] : {std::pair{5, 5}, {7, 3}, {3, 40}, {4, 0}, {0, 3}, {150, 6}}) {
+    for (int variant = 0; variant < 24; ++variant) {
+      const index_t by_columns = variant & 1, base = variant >> 1 & 1, part = variant / 4 % 3, counts = variant / 12;
+      SCOPED_TRACE(testing::Message() << rows << 'x' << columns << " columns " << by_columns << " base " << base
+                                      << " part " << part << " counts " << counts);
+      const auto a = draw<T>({.rows = rows, .columns = columns, .most = 4, .base = int(base), .sorted = true}, variant);
+      const auto want = filtered(a, [&](int64_t i, int64_t j, T x) { return in_part(part, i, j) && not_zero(x); });
+      const int64_t count = want.values.size();
+      const index_t m = rows, n = columns, ld = (by_columns ? rows : columns) + 2;
+      const auto at = [&](int64_t i, int64_t j) { return by_columns ? i + j * ld : i * ld + j; };
+
+      // Gaps between lines hold what must not be read, and stay.
+      const int64_t lines = by_columns ? columns : rows;
+      std::vector<T> x = nans<T>(lines ? lines * ld - 2 : 0);
+      const std::vector<T> all = dense(a);
+      for (int64_t i = 0; i < rows; ++i)
+        for (int64_t j = 0; j < columns; ++j) x[at(i, j)] = all[i * columns + j];
+
+      guarded<T> from(x, 1);
+      three_arrays<T> to(counts ? 0 : count, rows);
+      index_t info = untouched, job[] = {0, by_columns, base, part, counts ? 0 : index_t(count), !counts};
+      zelk<T>.dense(job, &m, &n, from, &ld, to.values, to.indices, to.pointers, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_TRUE(same_bits(from.values(), x));
+      EXPECT_EQ(to.pointers.values(), want.pointers);
+      if (counts) continue;
+      EXPECT_TRUE(same(to.matrix(rows, columns, base), want));
+
+      // Back: what lies outside the part stays.
+      const T old = make<T>([] { return 9; });
+      std::vector<T> back = nans<T>(x.size());
+      for (int64_t i = 0; i < rows; ++i)
+        for (int64_t j = 0; j < columns; ++j) back[at(i, j)] = old;
+      guarded<T> target(back, 1);
+      for (int64_t i = 0; i < rows; ++i)
+        for (int64_t j = 0; j < columns; ++j)
+          if (in_part(part, i, j)) back[at(i, j)] = all[i * columns + j];
+      job[0] = 1;
+      zelk<T>.dense(job, &m, &n, target, &ld, to.values, to.indices, to.pointers, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_TRUE(same_bits(target.values(), back));
+
+      if (count == 0) continue; // one entry too few
+      int64_t last = rows;
+      while (want.pointers[last - 1] == want.pointers[rows]) --last;
+      three_arrays<T> tight(count - 1, rows);
+      job[0] = 0, job[4] = count - 1;
+      zelk<T>.dense(job, &m, &n, from, &ld, tight.values, tight.indices, tight.pointers, &info);
+      EXPECT_EQ(info, last);
+      EXPECT_EQ(tight.start(last - 1), want.pointers[last - 1]);
+      EXPECT_EQ(tight.start(last), -77);
+      EXPECT_TRUE(std::equal(want.indices.begin(), want.indices.end() - 1, tight.indices.values().begin()));
+    }
+  }
+}
+
+TYPED_TEST(convert, dense_special_cases) {
+  using T = TypeParam;
+  const index_t m = 2, n = 2, ld = 2;
+  index_t info;
+
+  // -0 is dropped, a NaN stays, in whatever part.
+  std::vector<T> x = {negative_zero<T>(), nan_in_one_part<T>(), T{}, make<T>([] { return 1; })};
+  three_arrays<T> to(2, 2);
+  index_t job[] = {0, 0, 0, 2, 2, 1};
+  zelk<T>.dense(job, &m, &n, x.data(), &ld, to.values, to.indices, to.pointers, &info);
+  EXPECT_EQ(info, 0);
+  EXPECT_EQ(to.indices.values(), (std::vector<index_t>{1, 1}));
+  EXPECT_TRUE(same_bits(to.values.values(), {x[1], x[3]}));
+
+  // To dense all entries are written, also those outside the part that is cleared, up to a column that doesn't exist.
+  for (int bad : {-1, 2}) {
+    auto a = with_entries<T>(2, 2, 0, {{0, 1}, {1, 0}, {1, 0}});
+    a.indices[2] = bad;
+    std::vector<T> y = whole_numbers<T>(4, 5), want = {T{}, a.values[0], a.values[1], T{}};
+    job[0] = 1, job[3] = 0;
+    zelk<T>.dense(job, &m, &n, y.data(), &ld, a.values.data(), a.indices.data(), a.pointers.data(), &info);
+    EXPECT_EQ(info, 2);
+    EXPECT_TRUE(same_bits(y, want));
+  }
+}
+
+// ---- coordinates ----
+
+TYPED_TEST(convert, coordinates_there_and_back) {
+  using T = TypeParam;
+  for (int variant = 0; variant < 8; ++variant) {
+    const int base = variant & 1, other = variant >> 1 & 1;
+    const bool sorts = variant >> 2;
+    SCOPED_TRACE(testing::Message() << "base " << base << " other " << other << " sorts " << sorts);
+    const index_t n = 9;
+    const auto a = draw<T>({.rows = n, .columns = 12, .base = base, .has_diagonal = false}, variant + 1);
+    const index_t count = a.values.size();
+
+    three_arrays<T> from(a);
+    guarded<T> values(nans<T>(count), 1);
+    guarded<index_t> rows(count, 1), columns(count, 1);
+    index_t job[] = {0, base, other, untouched, count, 3}, written = untouched, info = untouched;
+    zelk<T>.coordinates(job, &n, from.values, from.indices, from.pointers, &written, values, rows, columns, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(written, count);
+    EXPECT_TRUE(same_bits(values.values(), a.values));
+    for (int64_t i = 0; i < n; ++i) {
+      for (int64_t p = a.pointers[i] - base; p < a.pointers[i + 1] - base; ++p) {
+        EXPECT_EQ(rows.values()[p], i + other);
+        EXPECT_EQ(columns.values()[p], a.indices[p] - base + other);
+      }
+    }
+
+    // The last row first: rows come back in order, and keep their entries' order unless they are sorted.
+    const int64_t moved = a.pointers[n] - a.pointers[n - 1];
+    const auto rotated = [&](auto all) {
+      std::rotate(all.begin(), all.end() - moved, all.end());
+      return all;
+    };
+    guarded<T> mixed_values(rotated(values.values()), 1);
+    guarded<index_t> mixed_rows(rotated(rows.values()), 1), mixed_columns(rotated(columns.values()), 1);
+    three_arrays<T> to(count, n);
+    job[0] = sorts ? 2 : 1, job[5] = 0;
+    zelk<T>.coordinates(job, &n, to.values, to.indices, to.pointers, &written, mixed_values, mixed_rows, mixed_columns,
+                        &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_TRUE(same(to.matrix(n, 12, base), sorts ? sorted(a) : a));
+
+    // The same in two steps, for entries in row order; the first writes only pointers, also when it is to sort.
+    three_arrays<T> steps(count, n), before(steps);
+    job[5] = 1;
+    zelk<T>.coordinates(job, &n, steps.values, steps.indices, steps.pointers, &written, values, rows, columns, &info);
+    EXPECT_TRUE(same_bits(steps.indices.values(), before.indices.values()));
+    job[5] = 2;
+    zelk<T>.coordinates(job, &n, steps.values, steps.indices, steps.pointers, &written, values, rows, columns, &info);
+    EXPECT_TRUE(same(steps.matrix(n, 12, base), a));
+  }
+}
+
+TYPED_TEST(convert, coordinates_refusals) {
+  using T = TypeParam;
+  auto a = with_entries<T>(3, 3, 1, {{0, 1}, {2, 0}, {2, 2}});
+  const index_t n = 3;
+  struct {
+    index_t capacity, fills, info;
+  } cases[] = {{2, 3, 1}, {2, 0, 1}, {3, 0, 2}, {3, 4, 2}, {3, 2, 0}, {3, 1, 0}};
+  for (auto c : cases) {
+    std::vector<T> values = nans<T>(3);
+    std::vector<index_t> rows(3, -77), columns(3, -77);
+    index_t job[] = {0, 1, 0, 0, c.capacity, c.fills}, written = untouched, info = untouched;
+    zelk<T>.coordinates(job, &n, a.values.data(), a.indices.data(), a.pointers.data(), &written, values.data(),
+                        rows.data(), columns.data(), &info);
+    EXPECT_EQ(info, c.info);
+    EXPECT_EQ(written, c.info ? untouched : 3);
+    EXPECT_TRUE(same_bits(values, nans<T>(3)));
+    EXPECT_EQ(rows, c.info ? std::vector<index_t>(3, -77) : std::vector<index_t>({0, 2, 2}));
+    EXPECT_EQ(columns, c.info || c.fills < 2 ? std::vector<index_t>(3, -77) : std::vector<index_t>({1, 0, 2}));
+  }
+}
+
+// ---- compressed columns ----
+
+TYPED_TEST(convert, columns_there_and_back) {
+  using T = TypeParam;
+  for (int variant = 0; variant < 8; ++variant) {
+    const int base = variant & 1, other = variant >> 1 & 1;
+    const index_t n = variant < 4 ? 11 : 0;
+    SCOPED_TRACE(testing::Message() << "base " << base << " other " << other << " n " << n);
+    auto a = draw<T>({.rows = n, .columns = n, .base = base, .has_diagonal = false}, variant + 3);
+    if (n) a.indices[a.pointers[4] - base] = a.indices[a.pointers[4] - base + 1]; // one repeated place
+    const int64_t count = a.values.size();
+
+    three_arrays<T> from(a), columns(count, n), back(count, n), structure(count, n);
+    index_t job[] = {0, base, other, untouched, untouched, 1}, info = untouched;
+    zelk<T>.columns(job, &n, from.values, from.indices, from.pointers, columns.values, columns.indices,
+                    columns.pointers, &info);
+    EXPECT_EQ(info, 0);
+    const auto got = columns.matrix(n, n, other);
+    EXPECT_TRUE(same(got, sorted(got)));
+    const auto straight = dense(a), turned = dense(got);
+    for (int64_t i = 0; i < n; ++i)
+      for (int64_t j = 0; j < n; ++j) EXPECT_TRUE(same_bits(straight[i * n + j], turned[j * n + i]));
+
+    job[0] = 1;
+    zelk<T>.columns(job, &n, back.values, back.indices, back.pointers, columns.values, columns.indices,
+                    columns.pointers, &info);
+    EXPECT_TRUE(same(back.matrix(n, n, base), sorted(a)));
+
+    job[0] = 0, job[5] = 0;
+    zelk<T>.columns(job, &n, from.values, from.indices, from.pointers, structure.values, structure.indices,
+                    structure.pointers, &info);
+    EXPECT_EQ(structure.indices.values(), columns.indices.values());
+    EXPECT_TRUE(same_bits(structure.values.values(), nans<T>(count)));
+  }
+}
+
+// ---- diagonals ----
+
+template <class T> struct diagonals {
+  guarded<T> values;
+  std::vector<index_t> distance;
+  index_t lval, count;
+
+  diagonals(index_t n, std::vector<index_t> distance, index_t count)
+      : values(nans<T>((n + 2) * distance.size()), 1), distance(distance), lval(n + 2), count(count) {}
+};
+
+TYPED_TEST(convert, diagonals_there_and_back) {
+  using T = TypeParam;
+  const index_t n = 8;
+  for (int variant = 0; variant < 12; ++variant) {
+    const int base = variant & 1, other = variant >> 1 & 1;
+    const index_t mode = variant < 4 ? -11 : variant < 8 ? 3 : 0;
+    const bool chooses = mode == -11;
+    SCOPED_TRACE(testing::Message() << "base " << base << " other " << other << " mode " << mode);
+    const auto a = draw<T>({.rows = n, .columns = n, .most = 3, .base = base}, variant + 7);
+    const int64_t count = a.values.size();
+    // The named diagonals: one twice, one outside the matrix.
+    diagonals<T> d(n, chooses ? std::vector<index_t>(2 * n - 1, -77) : std::vector<index_t>{1, 0, 1, n}, 4);
+
+    three_arrays<T> matrix(a), rest(count, n);
+    index_t job[] = {0, base, other, untouched, untouched, mode}, info = untouched;
+    zelk<T>.diagonals(job, &n, matrix.values, matrix.indices, matrix.pointers, d.values, &d.lval, d.distance.data(),
+                      &d.count, rest.values, rest.indices, rest.pointers, &info);
+    EXPECT_EQ(info, untouched);
+    const auto kept = [&](int64_t i, int64_t j) { return chooses || j == i || j == i + 1; };
+    auto left = filtered(a, [&](int64_t i, int64_t j, T) { return !kept(i, j); });
+    for (index_t &j : left.indices) j += other - base;
+    for (index_t &p : left.pointers) p += other - base;
+    if (mode == 0)
+      EXPECT_TRUE(rest == three_arrays<T>(count, n)); // what lies on no diagonal is dropped
+    else
+      EXPECT_TRUE(same(rest.matrix(n, n, other), left));
+
+    // Back, without zeros: the rows are those of the kept entries, once sorted.
+    three_arrays<T> back(count, n);
+    job[0] = 1, job[5] = 0;
+    zelk<T>.diagonals(job, &n, back.values, back.indices, back.pointers, d.values, &d.lval, d.distance.data(), &d.count,
+                      nullptr, nullptr, nullptr, &info);
+    EXPECT_TRUE(same(sorted(back.matrix(n, n, base)),
+                     sorted(filtered(a, [&](int64_t i, int64_t j, T x) { return kept(i, j) && not_zero(x); }))));
+    if (!chooses) continue;
+
+    // The remainder may lie in the matrix's own arrays; here it is empty but for its pointers.
+    d.count = 1, d.distance[0] = 0;
+    job[0] = 0, job[5] = 1;
+    zelk<T>.diagonals(job, &n, matrix.values, matrix.indices, matrix.pointers, d.values, &d.lval, d.distance.data(),
+                      &d.count, matrix.values, matrix.indices, matrix.pointers, &info);
+    left = filtered(a, [&](int64_t i, int64_t j, T) { return i != j; });
+    for (index_t &j : left.indices) j += other - base;
+    for (index_t &p : left.pointers) p += other - base;
+    EXPECT_TRUE(same(matrix.matrix(n, n, other), left));
+  }
+}
+
+TYPED_TEST(convert, diagonals_are_chosen_by_their_entries) {
+  using T = TypeParam;
+  const index_t n = 3;
+  auto a = with_entries<T>(3, 3, 1, {{0, 0}, {0, 1}, {1, 0}, {1, 1}, {1, 2}, {2, 1}, {2, 2}});
+  const auto x = [&](int i) { return i ? a.values[i - 1] : T{}; };
+  diagonals<T> d(n, std::vector<index_t>(3, -77), untouched);
+  d.lval = 3;
+  index_t job[] = {0, 1, 1, 0, 0, 10}, info = untouched;
+  zelk<T>.diagonals(job, &n, a.values.data(), a.indices.data(), a.pointers.data(), d.values, &d.lval, d.distance.data(),
+                    &d.count, nullptr, nullptr, nullptr, &info);
+  EXPECT_EQ(d.count, 3);
+  EXPECT_EQ(d.distance, (std::vector<index_t>{0, -1, 1}));
+  std::vector<T> want = {x(1), x(4), x(7), x(0), x(3), x(6), x(2), x(5), x(0)}, got = d.values.values();
+  got.resize(9);
+  EXPECT_TRUE(same_bits(got, want));
+
+  // With zeros kept, everything inside the matrix becomes an entry, in the order of the diagonals.
+  three_arrays<T> back(7, n);
+  job[0] = 1, job[5] = 1;
+  zelk<T>.diagonals(job, &n, back.values, back.indices, back.pointers, d.values, &d.lval, d.distance.data(), &d.count,
+                    nullptr, nullptr, nullptr, &info);
+  EXPECT_EQ(back.indices.values(), (std::vector<index_t>{1, 2, 2, 1, 3, 3, 2}));
+
+  // No entries, no diagonals; and no memory, no change.
+  auto none = with_entries<T>(3, 3, 1, {});
+  job[0] = 0, job[5] = 10;
+  zelk<T>.diagonals(job, &n, none.values.data(), none.indices.data(), none.pointers.data(), d.values, &d.lval,
+                    d.distance.data(), &d.count, nullptr, nullptr, nullptr, &info);
+  EXPECT_EQ(d.count, 0);
+  EXPECT_EQ(info, untouched);
+  zelk_core_refuse_allocations(1);
+  zelk<T>.diagonals(job, &n, a.values.data(), a.indices.data(), a.pointers.data(), d.values, &d.lval, d.distance.data(),
+                    &d.count, nullptr, nullptr, nullptr, &info);
+  zelk_core_refuse_allocations(0);
+  EXPECT_EQ(info, -1);
+  EXPECT_EQ(d.count, 0);
+  EXPECT_EQ(zelk_core_live_blocks(), 0);
+}
+
+// ---- skyline ----
+
+TYPED_TEST(convert, skyline_there_and_back) {
+  using T = TypeParam;
+  for (int variant = 0; variant < 16; ++variant) {
+    const int base = variant & 1, other = variant >> 1 & 1;
+    const index_t upper = variant >> 2 & 1, n = variant < 8 ? 10 : 0;
+    SCOPED_TRACE(testing::Message() << "base " << base << " other " << other << " upper " << upper << " n " << n);
+    const auto a = draw<T>({.rows = n, .columns = n, .base = base, .has_diagonal = false}, variant + 2);
+    const auto triangle = filtered(a, [&](int64_t i, int64_t j, T x) { return in_part(upper, i, j) && not_zero(x); });
+
+    // Every line from its first entry to the diagonal.
+    std::vector<int64_t> length(n, 1);
+    for (int64_t i = 0; i < n; ++i) {
+      for (int64_t p = a.pointers[i] - base; p < a.pointers[i + 1] - base; ++p) {
+        const int64_t j = a.indices[p] - base, line = upper ? j : i;
+        if (in_part(upper, i, j)) length[line] = std::max(length[line], std::abs(i - j) + 1);
+      }
+    }
+    std::vector<index_t> want = {index_t(other)};
+    for (int64_t l : length) want.push_back(want.back() + l);
+    const index_t size = want[n] - other;
+
+    three_arrays<T> from(a), line(size, n), back(triangle.values.size(), n);
+    index_t job[] = {0, base, other, upper, size, 1}, info = untouched;
+    const auto convert = [&] {
+      zelk<T>.skyline(job, &n, from.values, from.indices, from.pointers, line.values, line.pointers, &info);
+    };
+    convert();
+    EXPECT_EQ(info, untouched);
+    EXPECT_EQ(line.pointers.values(), want);
+    EXPECT_TRUE(same_bits(line.values.values(), nans<T>(size)));
+
+    job[4] = size - 1, job[5] = 0;
+    convert();
+    EXPECT_EQ(info, 1);
+    EXPECT_EQ(line.pointers.values()[n] - line.pointers.values()[0], size);
+    EXPECT_EQ(line.pointers.values()[0], wide_index && !upper ? 1 : other);
+    EXPECT_TRUE(same_bits(line.values.values(), nans<T>(size)));
+
+    job[4] = size;
+    convert();
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(line.pointers.values(), want);
+
+    job[0] = 1;
+    zelk<T>.skyline(job, &n, back.values, back.indices, back.pointers, line.values, line.pointers, &info);
+    EXPECT_TRUE(same(back.matrix(n, n, base), sorted(triangle)));
+  }
+}
+
+// ---- blocks ----
+
+TYPED_TEST(convert, blocks_there_and_back) {
+  using T = TypeParam;
+  for (auto [rows, columns, width] :
+       {std::tuple{6, 6, 2}, {7, 7, 3}, {5, 5, 1}, {5, 5, 8}, {4, 13, 3}, {9, 2, 2}, {0, 0, 2}}) {
+    for (int variant = 0; variant < 4; ++variant) {
+      const int base = variant & 1, other = variant >> 1;
+      SCOPED_TRACE(testing::Message() << rows << 'x' << columns << " width " << width << " bases " << base << other);
+      const index_t m = rows, w = width, stride = width * width + 1, block_rows = (rows + width - 1) / width;
+      const auto a =
+          draw<T>({.rows = rows, .columns = columns, .most = 3, .base = base, .has_diagonal = false}, rows + variant);
+      three_arrays<T> from(a);
+
+      index_t job[] = {0, base, other, untouched, untouched, -1}, info = untouched, count = untouched;
+      zelk<T>.blocks(job, &m, &w, &stride, from.values, from.indices, from.pointers, nullptr, nullptr, &count, &info);
+      EXPECT_EQ(info, 0);
+
+      three_arrays<T> blocks(count, block_rows);
+      guarded<T> values(nans<T>(count * stride), 1);
+      job[5] = 0;
+      zelk<T>.blocks(job, &m, &w, &stride, from.values, from.indices, from.pointers, values, blocks.indices,
+                     blocks.pointers, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_EQ(blocks.start(block_rows), count + other);
+      EXPECT_TRUE(same_bits(values.values(), nans<T>(count * stride)));
+
+      // Blocks lie in the order in which the rows enter them.
+      std::vector<index_t> entered;
+      for (int64_t i = 0, begin = 0; i < rows; ++i) {
+        if (i % width == 0) begin = entered.size();
+        for (int64_t p = a.pointers[i] - base; p < a.pointers[i + 1] - base; ++p) {
+          const index_t at = (a.indices[p] - base) / width + other;
+          if (std::find(entered.begin() + begin, entered.end(), at) == entered.end()) entered.push_back(at);
+        }
+      }
+      EXPECT_EQ(blocks.indices.values(), entered);
+
+      job[5] = 1;
+      zelk<T>.blocks(job, &m, &w, &stride, from.values, from.indices, from.pointers, values, blocks.indices,
+                     blocks.pointers, &info);
+      const auto filled = values.values();
+      for (int64_t q = 0; q < count; ++q) EXPECT_TRUE(same_bits(filled[q * stride + w * w], nans<T>(1)[0]));
+
+      // Back without zeros; the rows that fill the last block are empty.
+      three_arrays<T> back(a.values.size(), block_rows * width), all(count * w * w, block_rows * width);
+      job[0] = 1, job[3] = 1;
+      zelk<T>.blocks(job, &block_rows, &w, &stride, back.values, back.indices, back.pointers, values, blocks.indices,
+                     blocks.pointers, &info);
+      auto got = sorted(back.matrix(block_rows * width, columns, base));
+      for (int64_t i = rows; i < got.rows; ++i) EXPECT_EQ(got.pointers[i + 1], got.pointers[rows]);
+      got.pointers.resize(rows + 1);
+      EXPECT_TRUE(same(got, sorted(filtered(a, [](int64_t, int64_t, T x) { return not_zero(x); }))));
+
+      // Back with them, structure only.
+      job[3] = 0, job[5] = 0;
+      zelk<T>.blocks(job, &block_rows, &w, &stride, all.values, all.indices, all.pointers, values, blocks.indices,
+                     blocks.pointers, &info);
+      EXPECT_EQ(all.start(block_rows * width), count * w * w + base);
+      EXPECT_TRUE(same_bits(all.values.values(), nans<T>(count * w * w)));
+    }
+  }
+}
+
+TYPED_TEST(convert, blocks_layout_and_refusals) {
+  using T = TypeParam;
+  const index_t m = 4;
+  for (index_t base : {0, 1}) {
+    auto a = with_entries<T>(4, 4, base, {{0, 3}, {1, 0}});
+    const T x = a.values[0], y = a.values[1], o{};
+    struct {
+      index_t width, stride;
+      bool refused;
+      index_t info;
+    } cases[] = {{2, 4, false, 0}, {0, 4, false, 1}, {2, 3, false, 2}, {2, 4, true, -1}};
+    for (auto c : cases) {
+      std::vector<T> values = nans<T>(8);
+      std::vector<index_t> columns(2, -77), pointers(3, -77);
+      index_t job[] = {0, base, base, 0, 0, 1}, info = untouched;
+      zelk_core_refuse_allocations(c.refused);
+      zelk<T>.blocks(job, &m, &c.width, &c.stride, a.values.data(), a.indices.data(), a.pointers.data(), values.data(),
+                     columns.data(), pointers.data(), &info);
+      zelk_core_refuse_allocations(0);
+      EXPECT_EQ(info, c.info);
+      EXPECT_EQ(zelk_core_live_blocks(), 0);
+      if (c.info) {
+        EXPECT_TRUE(same_bits(values, nans<T>(8)));
+        EXPECT_EQ(pointers, std::vector<index_t>(3, -77));
+        continue;
+      }
+      EXPECT_EQ(pointers, (std::vector<index_t>{base, base + 2, base + 2}));
+      EXPECT_EQ(columns, (std::vector<index_t>{base + 1, base}));
+      const std::vector<T> by_rows = {o, x, o, o, o, o, y, o}, by_columns = {o, o, x, o, o, y, o, o};
+      EXPECT_TRUE(same_bits(values, base ? by_columns : by_rows));
+    }
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH::test

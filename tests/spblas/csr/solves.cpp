@@ -1,0 +1,152 @@
+// Solves with CSR matrices: all members get the product of their matrix with a known solution.
+#include <gtest/gtest.h>
+
+#include "core/zelk_core_settings.h"
+#include "tests/spblas/matrices.h"
+#include "zelk_avx2/spblas.h"
+
+namespace zelk::ZELK_WIDTH::test {
+
+// Rows of 1 to 140 entries with powers of two on the diagonal: then every step of a solve for whole numbers is exact.
+template <class T> sparse_matrix<T> draw_for(member m, bool sorted) {
+  sparse_matrix<T> a = draw<T>({.rows = 150, .columns = 150, .most = 140, .base = m.base, .sorted = sorted}, 5);
+  for (int64_t i = 0; i < a.rows; ++i) {
+    for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p)
+      if (a.indices[p] - a.base == i) a.values[p] = T(1 << i % 3) * (i % 2 ? -1 : 1);
+  }
+  poison_unused(a, m);
+  return a;
+}
+
+// A dense matrix of solutions or right-hand sides, `count` columns in the layout of the member. What lies between the
+// columns, or rows, is NaN.
+template <class T> struct block {
+  int64_t rows, count, ld;
+  bool row_major;
+  std::vector<T> all;
+  block(int64_t rows, int64_t count, bool row_major)
+      : rows(rows), count(count), ld((row_major ? count : rows) + 2), row_major(row_major),
+        all(nans<T>(ld * (row_major ? rows : count))) {}
+  T &at(int64_t i, int64_t c) { return all[row_major ? i * ld + c : c * ld + i]; }
+};
+
+template <class T> struct system {
+  sparse_matrix<T> a;
+  block<T> solutions, sides;
+};
+
+// alpha is used by the diagonal kind only.
+template <class T> system<T> system_for(member me, int64_t count, bool sorted, T alpha) {
+  system<T> s{draw_for<T>(me, sorted),
+              {150, count, me.layout == layout::row_major},
+              {150, count, me.layout == layout::row_major}};
+  const std::vector<T> matrix = meant(s.a, me);
+  std::vector<T> x = whole_numbers<T>(150 * count, 3);
+  for (T &value : x) value = value == 0 ? 5 : value; // no zeros, which would have two signs
+  for (int64_t c = 0; c < count; ++c) {
+    for (int64_t i = 0; i < 150; ++i) {
+      T side = 0;
+      for (int64_t j = 0; j < 150; ++j) side += matrix[i * 150 + j] * x[c * 150 + j];
+      s.solutions.at(i, c) = x[c * 150 + i] * (me.kind == matrix_kind::diagonal ? alpha : 1);
+      s.sides.at(i, c) = side;
+    }
+  }
+  return s;
+}
+
+template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
+  const T alpha = 4;
+  system<T> s = system_for<T>(me, 1, false, alpha);
+  const index_t n = 150;
+  const csr_arrays<T> in(s.a);
+  guarded<T> x(n);
+  for (int64_t i = 0; i < n; ++i) x[i] = s.sides.at(i, 0);
+  kernel(&n, &alpha, in.values, in.columns, in.begins, in.ends, x);
+  for (int64_t i = 0; i < n; ++i) ASSERT_EQ(x[i], s.solutions.at(i, 0)) << i;
+}
+
+template <class T> void check_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
+  const T alpha = 4;
+  const index_t n = 150, count = 15;
+  const bool sorted = me.base == 1 && !me.is_transposed() && !me.is_lower();
+  system<T> s = system_for<T>(me, count, sorted, alpha);
+  const index_t ld = s.sides.ld;
+  for (bool memory_is_short : {false, true}) {
+    // The columns 2 to 15 in two calls; the first one stays as it is.
+    // The second time everything lies at odd addresses, and the stored columns are shifted.
+    const size_t odd_bytes = memory_is_short;
+    const index_t shift = memory_is_short ? 3 : 0, coff = me.base ? -shift : shift;
+    for (index_t &j : s.a.indices) j += shift;
+    const csr_arrays<T> in(s.a, odd_bytes);
+    guarded<T> b(s.sides.all, odd_bytes);
+    zelk_core_refuse_allocations(memory_is_short);
+    for (auto [first, last] : {std::pair<index_t, index_t>{2, 12}, {13, 12}, {13, 15}})
+      kernel(&first, &last, &n, &count, &alpha, in.values, in.columns, in.begins, in.ends, b, &ld, &coff);
+    zelk_core_refuse_allocations(false);
+    block<T> expected = s.solutions;
+    for (int64_t i = 0; i < n; ++i) expected.at(i, 0) = s.sides.at(i, 0);
+    ASSERT_TRUE(same_bits(b.values(), expected.all)) << "memory is short: " << memory_is_short;
+  }
+  EXPECT_EQ(zelk_core_live_blocks(), 0);
+}
+
+#define CHECK(T, name)                                                                                                 \
+  {                                                                                                                    \
+    SCOPED_TRACE(#name);                                                                                               \
+    check_one<T>(member_named(#name), ZELK_SPBLAS(name##__svout_seq));                                                 \
+    check_many<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                                \
+  }
+TEST(csr_solves, find_known_solutions) { ZELK_CSR_REAL_SOLVES(CHECK) }
+
+// ---- rows without a diagonal, or with two ----
+
+// Row 0 holds its diagonal twice, 2 and then 4, row 1 is empty. Positions begin at 5, and row 1 ends before it begins.
+template <class T> struct odd_rows {
+  int base;
+  T values[2] = {2, 4};
+  index_t columns[2] = {base, base}, begins[2] = {5, 9}, ends[2] = {7, 8};
+};
+
+// The solution for two right-hand sides of 8.
+template <class T> struct outcome { T first, second; };
+template <class T> outcome<T> expected_outcome(member me, bool takes_last, bool skips_empty) {
+  if (me.is_unit()) return {8, 8};
+  return {T(takes_last ? 2 : 4), skips_empty ? 8 : std::numeric_limits<T>::infinity()};
+}
+
+template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
+  const odd_rows<T> a{me.base};
+  const index_t n = 2;
+  const T one = 1;
+  T x[2] = {8, 8};
+  const bool is_triangular = me.kind == matrix_kind::triangular;
+  const bool takes_last = is_triangular && (!me.is_transposed() || (me.is_lower() && me.base == 1));
+  const outcome<T> want = expected_outcome<T>(me, takes_last, me.is_transposed());
+  kernel(&n, &one, a.values, a.columns, a.begins, a.ends, x);
+  EXPECT_EQ(x[0], want.first);
+  EXPECT_EQ(x[1], want.second);
+}
+
+template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
+  const bool substitutes = me.kind == matrix_kind::triangular && !me.is_transposed();
+  if (substitutes && !me.is_lower() && me.base == 1) return; // needs one diagonal entry
+  const odd_rows<T> a{me.base};
+  const index_t n = 2, one = 1, none = 0;
+  const T alpha = 1;
+  T b[2] = {8, 8};
+  const outcome<T> want = expected_outcome<T>(me, substitutes && me.is_lower(), false);
+  const index_t ld = me.layout == layout::row_major ? 1 : 2;
+  kernel(&one, &one, &n, &one, &alpha, a.values, a.columns, a.begins, a.ends, b, &ld, &none);
+  EXPECT_EQ(b[0], want.first);
+  EXPECT_EQ(b[1], want.second);
+}
+
+#define CHECK_ODD_ROWS(T, name)                                                                                        \
+  {                                                                                                                    \
+    SCOPED_TRACE(#name);                                                                                               \
+    check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__svout_seq));                                            \
+    check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                            \
+  }
+TEST(csr_solves, choose_among_diagonals) { ZELK_CSR_REAL_SOLVES(CHECK_ODD_ROWS) }
+
+} // namespace zelk::ZELK_WIDTH::test
