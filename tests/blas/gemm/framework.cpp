@@ -69,6 +69,32 @@ TYPED_TEST(framework, packs) {
   }
 }
 
+template <class T> void check_scaling(void(*mscale) ZELK_GEMM_MSCALE_ARGS(T)) {
+  const int64_t m = 13, n = 3, ldc = 15;
+  for (const T &beta : {number<T>(0.3, 0.7), number<T>(1), number<T>(0, -0.0)}) {
+    const bool clears = same_numbers<T>({beta}, {T{}});
+    guarded<T> c(clears ? nans<T>(ldc * n - 2) : rough_numbers<T>(ldc * n - 2), 1);
+    std::vector<T> want = c.values();
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < m; ++i) {
+        T &x = want[i + j * ldc];
+        if constexpr (is_complex<T>)
+          x = clears ? T{} : T{x.re * beta.re - x.im * beta.im, x.im * beta.re + x.re * beta.im};
+        else
+          x = clears ? 0 : x * beta;
+      }
+    }
+    mscale(&m, &n, &beta, c, &ldc);
+    EXPECT_TRUE(same_bits(c.values(), want));
+  }
+}
+TEST(framework, scaling) {
+  check_scaling<float>(zelk_blas_avx2_sgemm_mscale);
+  check_scaling<double>(zelk_blas_avx2_dgemm_mscale);
+  check_scaling<zelk_complex_float>(zelk_blas_avx2_cgemm_mscale);
+  check_scaling<zelk_complex_double>(zelk_blas_avx2_zgemm_mscale);
+}
+
 // ---- the micro-kernel ----
 
 // Sums that an element of a tile keeps in the quick order.
@@ -284,6 +310,29 @@ TYPED_TEST(framework, loop_orders) {
         EXPECT_TRUE(same_numbers(x.c.values(), want)) << variant << " " << order;
       }
     }
+  }
+}
+
+// A symmetric operand is the first record on either side; on the left its packs see it transposed.
+TYPED_TEST(framework, sides_of_a_symmetric_operand) {
+  using T = TypeParam;
+  const T alpha = number<T>(2, 1), beta = number<T>(3);
+  for (const int32_t side : {0, 1}) {
+    const int64_t n = 40;
+    operands<T> x(side == 0 ? "TN" : "NN", n, n, n, wholes<T>());
+    for (int64_t j = 0; j < n; ++j) {
+      for (int64_t i = 0; i < j; ++i) x.a[j + i * x.lda] = x.a[i + j * x.lda];
+    }
+    const std::vector<T> a = x.a.values(), b = x.b.values();
+    const matrix_view<T> va{a.data(), x.lda}, vb{b.data(), x.ldb};
+    const std::vector<T> want = side == 0 ? multiplied<T>(n, n, n, alpha, va, vb, beta, x.c.values(), x.ldc)
+                                          : multiplied<T>(n, n, n, alpha, vb, va, beta, x.c.values(), x.ldc);
+    described<T> call(x, alpha, beta, 2);
+    call.a = gemm_operand('N', n, n, x.a.data(), x.lda);
+    call.problem.type = zelk_gemm_symm;
+    call.problem.side_code = side;
+    call.info.driver(&call.problem, &call.a, &call.b, &call.c, nullptr, &call.info);
+    EXPECT_TRUE(same_numbers(x.c.values(), want)) << side;
   }
 }
 
