@@ -15,6 +15,8 @@ template <class T> constexpr int quick_sums(int rows, int cols) {
   }
 }
 
+namespace {
+
 // Registers for a column of `count` real numbers. Two single ones fill half a register, twice.
 template <class R, int count> struct column {
   static constexpr int width = count >= lanes<reg<R>> ? lanes<reg<R>> : count;
@@ -23,10 +25,12 @@ template <class R, int count> struct column {
   using V = std::conditional_t<repeated, reg<R, 4>, reg<R, width>>;
 
   static ZELK_INLINE V read(const R *p) {
-    if constexpr (repeated)
-      return V(broadcast<reg<double, 2>>(load<double>(p)));
-    else
+    if constexpr (repeated) { // moved, never computed, as one double
+      const double both = load<double>(p);
+      return V(reg<double, 2>{both, both});
+    } else {
       return load<V>(p);
+    }
   }
   static ZELK_INLINE void write(R *p, V v) {
     if constexpr (repeated)
@@ -35,6 +39,8 @@ template <class R, int count> struct column {
       store(p, v);
   }
 };
+
+} // namespace
 
 // One tile of C. Complex rows lie in the registers as they do in memory and meet the real and the imaginary part of
 // each element of B in a sum of their own; the two are combined at the end.
