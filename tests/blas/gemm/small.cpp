@@ -9,7 +9,7 @@ namespace zelk::test {
 
 // Element (i, j) of op(A) * op(B): its factors by depth, and where it lies in C.
 template <class T> struct element_case {
-  operation op_a, op_b;
+  gemm_operation op_a, op_b;
   int64_t m, n, k, i, j;
   T alpha, beta, c;
   std::function<T(int64_t)> a, b;
@@ -40,7 +40,7 @@ template <class R> R update_element(const element_case<R> &x) {
     c = c + folded(u);
   }
   for (; l + 4 <= x.k; l += 4) {
-    const bool crosswise = last && x.op_b == operation::plain;
+    const bool crosswise = last && x.op_b == gemm_operation::plain;
     c = std::fma(crosswise ? folded<R>({p(l), p(l + 1), p(l + 2), p(l + 3)}) : chain(l), x.alpha, c);
   }
   for (; l < x.k; ++l) c = std::fma(x.a(l), x.alpha * x.b(l), c);
@@ -111,8 +111,8 @@ template <class R> R dot_with_row(const element_case<R> &x) {
 }
 
 template <class R> R small_element(const element_case<R> &x) {
-  if (x.op_a == operation::plain) return update_element(x);
-  const R product = x.alpha * (x.op_b == operation::plain ? dot_with_column(x) : dot_with_row(x));
+  if (x.op_a == gemm_operation::plain) return update_element(x);
+  const R product = x.alpha * (x.op_b == gemm_operation::plain ? dot_with_column(x) : dot_with_row(x));
   return x.beta == 0 ? product : std::fma(x.beta, x.c, product);
 }
 
@@ -123,10 +123,10 @@ template <class T> T small_element(const element_case<T> &x) requires is_complex
   const bool single = std::is_same_v<R, float>, clears = x.beta.re == 0 && x.beta.im == 0;
   const T alpha = x.alpha, beta = x.beta;
   const auto fma = [](R a, R b, R c) { return std::fma(a, b, c); };
-  const bool conjugates_b = x.op_b == operation::conjugated;
+  const bool conjugates_b = x.op_b == gemm_operation::conjugated;
 
-  if (x.op_a == operation::plain || (x.op_a == operation::transposed && conjugates_b)) {
-    const bool plain = x.op_a == operation::plain;
+  if (x.op_a == gemm_operation::plain || (x.op_a == gemm_operation::transposed && conjugates_b)) {
+    const bool plain = x.op_a == gemm_operation::plain;
     const int group = plain ? 4 : 8;
     T c = clears ? T{} : x.c;
     if (!clears && !(beta.re == 1 && beta.im == 0))
@@ -162,8 +162,8 @@ template <class T> T small_element(const element_case<T> &x) requires is_complex
   }
 
   // Dot products. The factors come conjugated; the terms are told by the elements as they are stored.
-  const bool conjugates_a = x.op_a == operation::conjugated;
-  const int sums = single && (x.op_b == operation::plain || conjugates_b) ? 8 : 4;
+  const bool conjugates_a = x.op_a == gemm_operation::conjugated;
+  const int sums = single && (x.op_b == gemm_operation::plain || conjugates_b) ? 8 : 4;
   std::vector<R> re(sums), im(sums);
   const auto add = [&](R &sre, R &sim, int64_t l) {
     const T a = conjugates_a ? conjugate(x.a(l)) : x.a(l), b = conjugates_b ? conjugate(x.b(l)) : x.b(l);
@@ -182,7 +182,7 @@ template <class T> T small_element(const element_case<T> &x) requires is_complex
   const T u = {fma(alpha.re, sre, -(alpha.im * sim)), fma(alpha.im, sre, alpha.re * sim)};
   if (clears) return u;
   const T half = {fma(beta.re, x.c.re, u.re), fma(beta.im, x.c.re, u.im)};
-  const bool in_pair = x.op_b == operation::plain && x.i < x.m / 2 * 2;
+  const bool in_pair = x.op_b == gemm_operation::plain && x.i < x.m / 2 * 2;
   if (in_pair || !single) return {half.re - x.c.im * beta.im, half.im + x.c.im * beta.re};
   return {fma(-beta.im, x.c.im, half.re), fma(beta.re, x.c.im, half.im)};
 }
@@ -196,7 +196,7 @@ template <class T> static void check(const char *letters, int64_t m, int64_t n, 
   operands<T> x(letters, m, n, k, roughs<T>(), 1);
   const std::vector<T> a = x.a.values(), b = x.b.values(), old = x.c.values();
   const matrix_view<T> va{a.data(), x.lda, x.transa}, vb{b.data(), x.ldb, x.transb};
-  const operation op_a = operation_of<T>(x.transa), op_b = operation_of<T>(x.transb);
+  const gemm_operation op_a = gemm_operation_of<T>(x.transa), op_b = gemm_operation_of<T>(x.transb);
   gemm_small<T>(op_a, op_b, m, n, k, alpha, x.a, x.lda, x.b, x.ldb, beta, x.c, x.ldc);
   std::vector<T> want = old;
   for (int64_t j = 0; j < n; ++j) {
@@ -254,8 +254,8 @@ TEST(six_by_six, bits) {
 TYPED_TEST(small_products, not_a_number) {
   using T = TypeParam;
   const T zero = number<T>(0), one = number<T>(1);
-  for (const operation op_a : {operation::plain, operation::transposed}) {
-    for (const operation op_b : {operation::plain, operation::transposed}) {
+  for (const gemm_operation op_a : {gemm_operation::plain, gemm_operation::transposed}) {
+    for (const gemm_operation op_b : {gemm_operation::plain, gemm_operation::transposed}) {
       const int64_t n = 5;
       std::vector<T> a(n * n, one), c = nans<T>(n * n);
       gemm_small<T>(op_a, op_b, n, n, n, one, a.data(), n, a.data(), n, number<T>(-0.0), c.data(), n);

@@ -190,7 +190,9 @@ template <int group, class T> static void update(const small_product<T> &x, bool
 
 // ---- dot products ----
 
+namespace {
 enum class conjugated { neither, left, both };
+}
 
 template <conjugated which, class V> ZELK_INLINE void add_term(split<V> &sum, split<V> a, split<V> b) {
   if constexpr (which == conjugated::left) {
@@ -248,13 +250,14 @@ template <conjugated which, class V, class T> static void dot_products(const sma
   for (int64_t j = 0; j < x.n; ++j) for_strips<4>(x.m, [&](int64_t i, auto rows) { dots<which, V, rows>(x, i, j); });
 }
 
-template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const T &alpha,
-                                   const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta, T *c, int64_t ldc) {
+template <class T> void gemm_small(gemm_operation op_a, gemm_operation op_b, int64_t m, int64_t n, int64_t k,
+                                   const T &alpha, const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta,
+                                   T *c, int64_t ldc) {
   using R = real_of<T>;
-  const bool a_conjugated = op_a == operation::conjugated, b_conjugated = op_b == operation::conjugated;
-  const bool b_plain = op_b == operation::plain;
+  const bool a_conjugated = op_a == gemm_operation::conjugated, b_conjugated = op_b == gemm_operation::conjugated;
+  const bool b_plain = op_b == gemm_operation::plain;
   const small_product<T> x = {m, n, k, alpha, beta, anywhere(a), lda, anywhere(b), ldb, b_plain, anywhere(c), ldc};
-  if (op_a == operation::plain)
+  if (op_a == gemm_operation::plain)
     update<4>(x, b_conjugated);
   else if (b_conjugated)
     a_conjugated ? dot_products<conjugated::both, reg<R>>(x) : update<8>(x, true);
@@ -265,8 +268,8 @@ template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, in
 }
 
 #define GEMM_SMALL(T)                                                                                                  \
-  template void gemm_small(operation, operation, int64_t, int64_t, int64_t, const T &, const T *, int64_t, const T *,  \
-                           int64_t, const T &, T *, int64_t);
+  template void gemm_small(gemm_operation, gemm_operation, int64_t, int64_t, int64_t, const T &, const T *, int64_t,   \
+                           const T *, int64_t, const T &, T *, int64_t);
 GEMM_SMALL(zelk_complex_float)
 GEMM_SMALL(zelk_complex_double)
 

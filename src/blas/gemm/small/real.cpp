@@ -104,7 +104,9 @@ template <class R> static void store_dot(const small_product<R> &x, int64_t i, i
   *c = x.beta == 0 ? product : fma(x.beta, R(*c), product);
 }
 
+namespace {
 enum class rounding { fused, rounded };
+}
 template <rounding how, class V> ZELK_INLINE V add_product(V a, V b, V sum) {
   return how == rounding::fused ? fma(a, b, sum) : sum + a * b;
 }
@@ -295,11 +297,12 @@ template <class R> static void dots_with_rows(const small_product<R> &x) {
   if (pairs < n) for_strips<4>(m, [&](int64_t i, auto rows) { last_column<rows>(x, i, pairs); });
 }
 
-template <class R> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const R &alpha,
-                                   const R *a, int64_t lda, const R *b, int64_t ldb, const R &beta, R *c, int64_t ldc) {
-  const bool b_plain = op_b == operation::plain;
+template <class R> void gemm_small(gemm_operation op_a, gemm_operation op_b, int64_t m, int64_t n, int64_t k,
+                                   const R &alpha, const R *a, int64_t lda, const R *b, int64_t ldb, const R &beta,
+                                   R *c, int64_t ldc) {
+  const bool b_plain = op_b == gemm_operation::plain;
   const small_product<R> x = {m, n, k, alpha, beta, anywhere(a), lda, anywhere(b), ldb, b_plain, anywhere(c), ldc};
-  if (op_a == operation::plain)
+  if (op_a == gemm_operation::plain)
     update_columns(x);
   else if (b_plain)
     dots_with_columns(x);
@@ -308,8 +311,8 @@ template <class R> void gemm_small(operation op_a, operation op_b, int64_t m, in
 }
 
 #define GEMM_SMALL(R)                                                                                                  \
-  template void gemm_small(operation, operation, int64_t, int64_t, int64_t, const R &, const R *, int64_t, const R *,  \
-                           int64_t, const R &, R *, int64_t);
+  template void gemm_small(gemm_operation, gemm_operation, int64_t, int64_t, int64_t, const R &, const R *, int64_t,   \
+                           const R *, int64_t, const R &, R *, int64_t);
 GEMM_SMALL(float)
 GEMM_SMALL(double)
 

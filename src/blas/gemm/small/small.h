@@ -8,20 +8,21 @@
 
 namespace zelk {
 
-enum class operation { plain, transposed, conjugated };
+enum class gemm_operation { plain, transposed, conjugated };
 
 // N and n name the matrix itself. The transpose of a real matrix has any other letter; of a complex one it has T or t,
 // and every other letter means the conjugate transpose.
-template <class T> inline operation operation_of(char letter) {
+template <class T> inline gemm_operation gemm_operation_of(char letter) {
   const char upper = letter & ~0x20;
-  if (upper == 'N') return operation::plain;
-  return !is_complex<T> || upper == 'T' ? operation::transposed : operation::conjugated;
+  if (upper == 'N') return gemm_operation::plain;
+  return !is_complex<T> || upper == 'T' ? gemm_operation::transposed : gemm_operation::conjugated;
 }
 
 // C := alpha * op(A) * op(B) + beta * C. beta = 0 doesn't read C. alpha = 0 forms the products all the same, so that a
 // NaN in A or B reaches C. The order of every sum is fixed by the operations, the sizes and whether beta is 0.
-template <class T> void gemm_small(operation op_a, operation op_b, int64_t m, int64_t n, int64_t k, const T &alpha,
-                                   const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta, T *c, int64_t ldc);
+template <class T> void gemm_small(gemm_operation op_a, gemm_operation op_b, int64_t m, int64_t n, int64_t k,
+                                   const T &alpha, const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta,
+                                   T *c, int64_t ldc);
 
 // ---- what real and complex products share ----
 
