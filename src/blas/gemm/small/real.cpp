@@ -180,33 +180,54 @@ template <class R> static void dots_with_columns(const small_product<R> &x) {
 // terms in the same order, which the place in C decides.
 namespace {
 
-template <class V> struct terms {
-  const unaligned<lane_type<V>> *row, *columns;
-  int64_t ldb, count;
-  ZELK_INLINE V a(int64_t l) const { return broadcast<V>(row[l]); }
-  ZELK_INLINE V b(int64_t l) const {
-    return count == lanes<V> ? load<V>(columns + l * ldb) : load_repeating<V>(columns + l * ldb, count);
+// A register for each of some rows, which share what is read of B.
+template <class V, int rows> struct row_sums {
+  V row[rows];
+  ZELK_INLINE row_sums operator+(const row_sums &other) const {
+    row_sums sum;
+#pragma GCC unroll 4
+    for (int p = 0; p < rows; ++p) sum.row[p] = row[p] + other.row[p];
+    return sum;
   }
-  template <rounding how> ZELK_INLINE V add(int64_t l, V sum) const { return add_product<how>(a(l), b(l), sum); }
+};
+
+template <class V, int rows> struct terms {
+  using sums = row_sums<V, rows>;
+  const unaligned<lane_type<V>> *a, *b;
+  int64_t lda, ldb, count;
+
+  template <rounding how> ZELK_INLINE sums add(int64_t l, sums sum) const {
+    const V vb = count == lanes<V> ? load<V>(b + l * ldb) : load_repeating<V>(b + l * ldb, count);
+#pragma GCC unroll 4
+    for (int p = 0; p < rows; ++p) sum.row[p] = add_product<how>(broadcast<V>(a[l + p * lda]), vb, sum.row[p]);
+    return sum;
+  }
+  ZELK_INLINE sums product(int64_t l) const {
+    const V vb = count == lanes<V> ? load<V>(b + l * ldb) : load_repeating<V>(b + l * ldb, count);
+    sums products;
+#pragma GCC unroll 4
+    for (int p = 0; p < rows; ++p) products.row[p] = broadcast<V>(a[l + p * lda]) * vb;
+    return products;
+  }
 };
 
 // One sum: rounded terms up to depth `turn`, then fused ones from the last back to it.
-template <class V> V there_and_back(int64_t k, int64_t turn, const terms<V> &x) {
-  V sum = {};
+template <class Terms> auto there_and_back(int64_t k, int64_t turn, const Terms &x) {
+  typename Terms::sums sum = {};
   for (int64_t l = 0; l < turn; ++l) sum = x.template add<rounding::rounded>(l, sum);
   for (int64_t l = k - 1; l >= turn; --l) sum = x.template add<rounding::fused>(l, sum);
   return sum;
 }
 
-template <class V> V fused_chain(int64_t k, const terms<V> &x) {
-  V sum = {};
+template <class Terms> auto fused_chain(int64_t k, const Terms &x) {
+  typename Terms::sums sum = {};
   for (int64_t l = 0; l < k; ++l) sum = x.template add<rounding::fused>(l, sum);
   return sum;
 }
 
 // Groups of four terms go to `sums` sums in turn. What is left follows rounded, one by one.
-template <int sums, rounding how, class V> V groups_in_turn(int64_t k, const terms<V> &x) {
-  V sum[sums] = {};
+template <int sums, rounding how, class Terms> auto groups_in_turn(int64_t k, const Terms &x) {
+  typename Terms::sums sum[sums] = {};
   int64_t l = 0;
   for (; k - l >= 4 * sums; l += 4 * sums) {
 #pragma GCC unroll 4
@@ -215,12 +236,12 @@ template <int sums, rounding how, class V> V groups_in_turn(int64_t k, const ter
       for (int g = 0; g < sums; ++g) sum[g] = x.template add<how>(l + 4 * g + r, sum[g]);
     }
   }
-  V total = sums == 4 ? (sum[0] + sum[2]) + (sum[1] + sum[3 % sums]) : sum[0] + sum[1];
+  auto total = sums == 4 ? (sum[0] + sum[2]) + (sum[1] + sum[3 % sums]) : sum[0] + sum[1];
   // Of two sums: the first two terms behind the last whole group meet before they are added.
   const int64_t pair = sums == 2 && k % 4 >= 2 ? k / 4 * 4 : k;
   for (; l < k; ++l) {
     if (l == pair) {
-      total = (x.a(l) * x.b(l) + x.a(l + 1) * x.b(l + 1)) + total;
+      total = (x.product(l) + x.product(l + 1)) + total;
       ++l;
     } else {
       total = x.template add<rounding::rounded>(l, total);
@@ -265,10 +286,14 @@ template <class R> static void dots_with_rows(const small_product<R> &x) {
   const auto block = [&](int64_t i, int64_t rows_end, int64_t j, int64_t columns_end, const auto &order) {
     for (; j < columns_end; j += lanes<V>) {
       const int64_t count = std::min<int64_t>(lanes<V>, columns_end - j);
-      for (int64_t row = i; row < rows_end; ++row) {
-        const V sum = order(terms<V>{x.row_of_transpose(row), x.factors(j), x.ldb, count});
-        for (int64_t q = 0; q < count; ++q) store_dot(x, row, j + q, R(sum[q]));
-      }
+      const auto some_rows = [&](int64_t start, auto rows) {
+        const int64_t row = i + start;
+        const auto sum = order(terms<V, rows>{x.row_of_transpose(row), x.factors(j), x.lda, x.ldb, count});
+        for (int p = 0; p < rows; ++p) {
+          for (int64_t q = 0; q < count; ++q) store_dot(x, row + p, j + q, R(sum.row[p][q]));
+        }
+      };
+      for_strips<2>(rows_end - i, some_rows);
     }
   };
   const auto whole = [](int64_t unit, int64_t count) { return count / unit * unit; };
