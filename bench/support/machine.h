@@ -66,7 +66,8 @@ inline auto traffic_limit(traffic kind, double bytes) {
 // Fused multiply-adds in registers: `operations` real ones, each product and each sum counted.
 template <class R> auto arithmetic_limit(double operations) {
   int64_t passes = std::max<int64_t>(1, int64_t(operations / (2 * 12 * lanes<reg<R>>)));
-  return [=] {
+  // Inlined into a large function, the compiler would keep the sums in memory.
+  return [=]() __attribute__((noinline)) {
     using V = reg<R>;
     V s[12];
 #pragma GCC unroll 12
@@ -81,9 +82,9 @@ template <class R> auto arithmetic_limit(double operations) {
         s[j] = next;
       }
     }
+    V sum{};
 #pragma GCC unroll 12
-    for (int j = 1; j < 12; ++j) s[0] += s[j];
-    const V sum = s[0];
+    for (int j = 0; j < 12; ++j) sum += s[j];
     keep(sum);
   };
 }

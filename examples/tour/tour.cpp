@@ -25,6 +25,7 @@ int main() {
   } const stops[] = {
       {"Vectors (level-1 BLAS)", tour_level1},
       {"Matrix products", tour_gemm},
+      {"Fourier transforms", tour_transforms},
   };
   for (const auto &stop : stops) {
     std::printf("%s\n", stop.name);

@@ -169,6 +169,44 @@ template <class V> ZELK_INLINE auto high_half(V v) {
     return v[1];
 }
 
+// One register of two halves.
+template <class V> ZELK_INLINE auto join(V low, V high) {
+  if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7);
+  else if constexpr (lanes<V> == 2)
+    return __builtin_shufflevector(low, high, 0, 1, 2, 3);
+  else
+    return reg<V, 2>{low, high};
+}
+
+// a[0], b[0], a[1], b[1] ...: a register twice as long.
+template <class V> ZELK_INLINE auto alternate(V a, V b) {
+  if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(a, b, 0, 4, 1, 5, 2, 6, 3, 7);
+  else if constexpr (lanes<V> == 2)
+    return __builtin_shufflevector(a, b, 0, 2, 1, 3);
+  else
+    return reg<V, 2>{a, b};
+}
+
+// Every second lane, from the first or from the second on.
+template <class V> ZELK_INLINE auto even_lanes(V v) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 0, 2, 4, 6);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 0, 2);
+  else
+    return v[0];
+}
+template <class V> ZELK_INLINE auto odd_lanes(V v) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 1, 3, 5, 7);
+  else if constexpr (lanes<V> == 4)
+    return __builtin_shufflevector(v, v, 1, 3);
+  else
+    return v[1];
+}
+
 // (im, re) for every (re, im).
 template <class V> ZELK_INLINE V swap_pairs(V v) {
   if constexpr (lanes<V> == 8)

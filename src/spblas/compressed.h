@@ -23,8 +23,8 @@ template <class T> struct compressed {
   ZELK_INLINE int64_t index(int64_t p) const { return int64_t(indices[p]) - base; }
   ZELK_INLINE T value(int64_t p) const { return anywhere(values)[p]; }
   ZELK_INLINE csr_row<T> line(int64_t i) const {
-    const int64_t from = begin(i), to = end(i);
-    return {to > from ? to - from : 0, values + from, indices + from};
+    const int64_t from = begin(i);
+    return {from, std::max(from, end(i)), values, indices};
   }
   // The same matrix without its first `count` lines.
   compressed behind(int64_t count) const {

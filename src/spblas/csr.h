@@ -1,34 +1,52 @@
 // Matrices in compressed rows, as callers pass them.
 #pragma once
 
+#include <algorithm>
+
 #include "simd/reg.h"
 #include "simd/width.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// The entries of one row, in storage order. `columns` holds indices as they are stored.
+// The entries of one row: positions begin to end - 1 of the matrix's arrays, none if it ends where it begins or
+// earlier. `columns` holds indices as they are stored.
 template <class T> struct csr_row {
-  int64_t count;
+  int64_t begin, end;
   const T *values;
   const unaligned<index_t> *columns;
+
+  ZELK_INLINE T value(int64_t p) const { return anywhere(values)[p]; }
 };
 
 // Four arrays: values, columns and the positions where each row begins and ends. Positions count from that of the first
-// row, whatever the base of the columns. A row that ends where it begins, or earlier, is empty.
+// row, whatever the base of the columns.
 template <class T> struct csr_matrix {
   const T *values;
   const unaligned<index_t> *columns, *begins, *ends;
   index_t first_column; // the index that stands for column 0
 
-  csr_matrix(const T *val, const index_t *indx, const index_t *pntrb, const index_t *pntre, index_t first_column)
-      : values(val), columns(anywhere(indx)), begins(anywhere(pntrb)), ends(anywhere(pntre)),
-        first_column(first_column) {}
+  // `has_rows`: the arrays are read. They may be missing where nothing is to be done.
+  csr_matrix(bool has_rows, const T *val, const index_t *indx, const index_t *pntrb, const index_t *pntre,
+             index_t first_column)
+      : begins(anywhere(pntrb)), ends(anywhere(pntre)), first_column(first_column) {
+    const int64_t origin = has_rows ? index_t(begins[0]) : 0;
+    values = val - origin;
+    columns = anywhere(indx) - origin;
+  }
+
+  // Asks for the entries that follow some rows later, a cache line at a time. Hardware does it too, but falls behind
+  // with two arrays and short rows.
+  ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {
+    constexpr int64_t distance = 320, line = 64 / std::max(sizeof(T), sizeof(index_t));
+    int64_t p = row.begin;
+    do {
+      __builtin_prefetch(values + p + distance);
+      __builtin_prefetch(columns + p + distance);
+    } while ((p += line) < row.end);
+  }
 
   // Rows count from 0.
-  ZELK_INLINE csr_row<T> row(int64_t i) const {
-    const int64_t begin = begins[i], end = ends[i], from = begin - begins[0];
-    return {end > begin ? end - begin : 0, values + from, columns + from};
-  }
+  ZELK_INLINE csr_row<T> row(int64_t i) const { return {begins[i], ends[i], values, columns}; }
 };
 
 } // namespace zelk::ZELK_WIDTH

@@ -20,6 +20,7 @@ struct row_sum {
   bool rounded_rest = false;   // the same behind the blocks
   bool quarters = false;       // behind the blocks, quarters of the partial sums meet as (0 + 1) + (2 + 3)
   bool last_first = false;     // the single entries, in reverse
+  int rounded_apart = 0;       // these have a sum of their own, which rounds as many products and then fuses
 
   constexpr int smallest() const { return group ? group : block; }
 };
@@ -58,20 +59,20 @@ template <class S, int count, bool packed = true> struct partial_sums {
   }
 };
 
-// A row's terms are an object with
+// The sum of terms i to end - 1. They are an object with
 //     add<rounded>(sum, i)     adds terms i, i + 1 ... to the lanes of a register, or term i to a single number
 //     S, packed                what partial_sums holds
 // With a `start`, the result begins with it: the sum of the stages is added onto it, and the single entries follow.
 template <row_sum how, class Terms, class... Start>
-ZELK_INLINE typename Terms::S sum_row(int64_t n, const Terms &terms, Start... start) {
+ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms, Start... start) {
   using S = typename Terms::S;
   S sum{};
   if constexpr (sizeof...(start) > 0) sum = (start, ...);
-  int64_t i = 0;
   if constexpr (how.block > 0) {
-    if (n >= how.smallest()) {
+    if (end - i >= how.smallest()) {
       partial_sums<S, how.sums, Terms::packed> wide;
-      for (; n - i >= how.block; i += how.block) {
+      for (const int64_t last = end - how.block; i <= last; i += how.block) {
+#pragma GCC unroll 4
         for (int j = 0; j < how.block; j += how.sums) {
 #pragma GCC unroll 8
           for (int r = 0; r < wide.registers; ++r) {
@@ -88,7 +89,7 @@ ZELK_INLINE typename Terms::S sum_row(int64_t n, const Terms &terms, Start... st
       auto finish = [&](const auto &sums) { sum = (start + ... + sums.template folded_to<1>().at[0]); };
       if constexpr (how.group > 0) {
         auto narrow = next.template folded_to<how.group>();
-        for (; n - i >= how.group; i += how.group) {
+        for (const int64_t last = end - how.group; i <= last; i += how.group) {
 #pragma GCC unroll 8
           for (int r = 0; r < narrow.registers; ++r) {
             terms.template add<how.rounded_rest>(narrow.at[r], i + r * narrow.width);
@@ -100,10 +101,19 @@ ZELK_INLINE typename Terms::S sum_row(int64_t n, const Terms &terms, Start... st
       }
     }
   }
-  if constexpr (how.last_first) {
-    for (int64_t j = n - 1; j >= i; --j) terms.template add<how.rounded_rest>(sum, j);
+  if constexpr (how.rounded_apart > 0) {
+    S rest{};
+    for (const int64_t rounded_end = i + how.rounded_apart; i < end; ++i) {
+      if (i < rounded_end)
+        terms.template add<true>(rest, i);
+      else
+        terms.template add<false>(rest, i);
+    }
+    sum = rest + sum;
+  } else if constexpr (how.last_first) {
+    for (int64_t j = end - 1; j >= i; --j) terms.template add<how.rounded_rest>(sum, j);
   } else {
-    for (; i < n; ++i) terms.template add<how.rounded_rest>(sum, i);
+    for (; i < end; ++i) terms.template add<how.rounded_rest>(sum, i);
   }
   return sum;
 }

@@ -45,7 +45,13 @@ template <part which, class V> ZELK_INLINE auto lanes_in(const unaligned<index_t
 template <part which, class V, class T>
 ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, index_t diagonal) {
   auto element = [=](int lane) {
-    index_t column = columns[lane];
+    index_t column;
+    if constexpr (wide_index) {
+      column = columns[lane];
+    } else { // a load for two
+      const int64_t pair = load<int64_t>(columns + lane / 2 * 2);
+      column = lane % 2 ? pair >> 32 : pair;
+    }
     if constexpr (which == part::lower || which == part::below) column = std::min(column, diagonal);
     if constexpr (which == part::upper || which == part::above) column = std::max(column, diagonal);
     return T(x[column]);
@@ -71,7 +77,7 @@ template <class T, part which> struct row_terms {
     if constexpr (lanes<V> == 1) {
       const index_t column = row.columns[i];
       if (which != part::all && !lies_in<which>(column, diagonal)) return;
-      const T a = anywhere(row.values)[i], b = x[column];
+      const T a = row.value(i), b = x[column];
       sum = rounded ? sum + a * b : fma(a, b, sum);
     } else {
       const V a = load<V>(row.values + i), b = gather<which, V>(x, row.columns + i, diagonal);

@@ -16,9 +16,9 @@ static void add_products(int64_t first, int64_t last, compressed<T> a, compresse
       const T x = a.value(p);
       const csr_row<T> factor = b.line(transposed ? i : j);
       unaligned<T> *row = c + (transposed ? j : i);
-      for (int64_t q = 0; q < factor.count; ++q) {
+      for (int64_t q = factor.begin; q < factor.end; ++q) {
         unaligned<T> &sum = row[(factor.columns[q] - 1) * ldc];
-        const T y = anywhere(factor.values)[q];
+        const T y = factor.value(q);
         sum = conjugated ? add_conjugate(x, y, T(sum)) : add_half_fused(x, y, T(sum));
       }
     }

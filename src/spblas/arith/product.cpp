@@ -24,12 +24,12 @@ enum class joining { fused, rounded };
 template <class T, joining how>
 static int64_t multiply_row(csr_row<T> row, compressed<T> b, index_t *place, int64_t filled, product_entries<T> c) {
   const int64_t before = filled;
-  for (int64_t i = 0; i < row.count; ++i) {
-    const T x = anywhere(row.values)[i];
+  for (int64_t i = row.begin; i < row.end; ++i) {
+    const T x = row.value(i);
     const csr_row<T> factor = b.line(row.columns[i] - 1);
-    for (int64_t j = 0; j < factor.count; ++j) {
+    for (int64_t j = factor.begin; j < factor.end; ++j) {
       const index_t column = factor.columns[j];
-      const T y = anywhere(factor.values)[j];
+      const T y = factor.value(j);
       const int64_t at = place[column - 1];
       if (at) {
         const T sum = c.values[at - 1];
@@ -50,9 +50,9 @@ static int64_t multiply_row(csr_row<T> row, compressed<T> b, index_t *place, int
 // has room for as many.
 template <class T> static int64_t count_row(csr_row<T> row, compressed<T> b, index_t *seen, index_t *columns) {
   int64_t count = 0;
-  for (int64_t i = 0; i < row.count; ++i) {
+  for (int64_t i = row.begin; i < row.end; ++i) {
     const csr_row<T> factor = b.line(row.columns[i] - 1);
-    for (int64_t j = 0; j < factor.count; ++j) {
+    for (int64_t j = factor.begin; j < factor.end; ++j) {
       const index_t column = factor.columns[j] - 1;
       columns[count] = column; // stays when it is new
       count += !seen[column];

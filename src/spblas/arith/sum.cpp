@@ -27,46 +27,45 @@ template <class T, bool beta_leads> ZELK_INLINE T joined(T a, T beta, T b) {
 }
 
 template <class T> static int64_t merged_length(csr_row<T> a, csr_row<T> b) {
-  int64_t i = 0, j = 0, both = 0;
-  while (i < a.count && j < b.count) {
+  int64_t i = a.begin, j = b.begin, both = 0;
+  while (i < a.end && j < b.end) {
     const index_t column_a = a.columns[i], column_b = b.columns[j];
     i += column_a <= column_b;
     j += column_b <= column_a;
     both += column_a == column_b;
   }
-  return a.count + b.count - both;
+  return a.end - a.begin + b.end - b.begin - both;
 }
 
 // Returns the number of entries written, or -1 when there is no room for all. What is left of one row when the other
 // ends is written as a whole or not at all.
 template <class T, bool beta_leads> static int64_t
 merge(csr_row<T> a, csr_row<T> b, T beta, unaligned<index_t> *columns, unaligned<T> *values, int64_t room) {
-  const auto *values_a = anywhere(a.values), *values_b = anywhere(b.values);
-  int64_t i = 0, j = 0, to = 0;
-  for (; i < a.count && j < b.count; ++to) {
+  int64_t i = a.begin, j = b.begin, to = 0;
+  for (; i < a.end && j < b.end; ++to) {
     if (to >= room) return -1;
     const index_t column_a = a.columns[i], column_b = b.columns[j];
     if (column_a < column_b) {
       columns[to] = column_a;
-      values[to] = values_a[i++];
+      values[to] = a.value(i++);
     } else if (column_b < column_a) {
       columns[to] = column_b;
-      values[to] = scaled<T, beta_leads>(beta, values_b[j++]);
+      values[to] = scaled<T, beta_leads>(beta, b.value(j++));
     } else {
       columns[to] = column_a;
-      values[to] = joined<T, beta_leads>(values_a[i++], beta, values_b[j++]);
+      values[to] = joined<T, beta_leads>(a.value(i++), beta, b.value(j++));
     }
   }
-  if (a.count - i + b.count - j > room - to) return -1;
-  for (; i < a.count; ++i, ++to) {
+  if (a.end - i + b.end - j > room - to) return -1;
+  for (; i < a.end; ++i, ++to) {
     columns[to] = a.columns[i];
-    values[to] = values_a[i];
+    values[to] = a.value(i);
   }
   // Double complex takes the rest of B in fours, which round one way, and single ones, which round the other.
-  const int64_t fours = is_double_complex<T> ? j + (b.count - j) / 4 * 4 : beta_leads ? b.count : j;
-  for (; j < b.count; ++j, ++to) {
+  const int64_t fours = is_double_complex<T> ? j + (b.end - j) / 4 * 4 : beta_leads ? b.end : j;
+  for (; j < b.end; ++j, ++to) {
     columns[to] = b.columns[j];
-    values[to] = j < fours ? scaled<T, true>(beta, values_b[j]) : scaled<T, false>(beta, values_b[j]);
+    values[to] = j < fours ? scaled<T, true>(beta, b.value(j)) : scaled<T, false>(beta, b.value(j));
   }
   return to;
 }

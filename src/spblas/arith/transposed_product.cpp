@@ -25,12 +25,12 @@ template <class Item, class T> static void fill_block(column_block rows_of_c, in
     if constexpr (std::is_same_v<Item, T>) {
       T x = a.value(p);
       if constexpr (is_complex<T>) x.im = conjugated ? -x.im : x.im;
-      for (int64_t j = 0; j < factor.count; ++j) {
+      for (int64_t j = factor.begin; j < factor.end; ++j) {
         T &sum = row[factor.columns[j]];
-        sum = add_to_block(x, T(anywhere(factor.values)[j]), sum);
+        sum = add_to_block(x, factor.value(j), sum);
       }
     } else {
-      for (int64_t j = 0; j < factor.count; ++j) row[factor.columns[j]] = 1;
+      for (int64_t j = factor.begin; j < factor.end; ++j) row[factor.columns[j]] = 1;
     }
   });
 }

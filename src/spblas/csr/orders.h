@@ -9,7 +9,9 @@ namespace zelk {
 
 // ---- the orders in use, named by block and partial sums, then group ----
 
-inline constexpr row_sum one_by_one{}, rounded_one_by_one{.rounded_rest = true};
+// A single running sum. The fours only make for fewer turns of the loop.
+inline constexpr row_sum one_by_one{.block = 4, .sums = 1};
+inline constexpr row_sum rounded_one_by_one{.block = 4, .sums = 1, .rounded_blocks = true, .rounded_rest = true};
 inline constexpr row_sum by_4{.block = 4, .sums = 4}, by_8{.block = 8, .sums = 8};
 inline constexpr row_sum by_16_4{.block = 16, .sums = 16, .group = 4};
 inline constexpr row_sum by_32_8_4{.block = 32, .sums = 8, .group = 4};
@@ -17,7 +19,7 @@ inline constexpr row_sum by_64_16_4{.block = 64, .sums = 16, .group = 4};
 inline constexpr row_sum by_64_16_8{.block = 64, .sums = 16, .group = 8};
 inline constexpr row_sum rounded_by_4{.block = 4, .sums = 4, .rounded_blocks = true, .rounded_rest = true};
 inline constexpr row_sum rounded_by_8{.block = 8, .sums = 8, .rounded_blocks = true, .rounded_rest = true};
-// A single running sum: whole fours, then the rest in reverse.
+// The same with the entries behind the fours in reverse, and fused.
 inline constexpr row_sum running{.block = 4, .sums = 1, .rounded_blocks = true, .last_first = true};
 inline constexpr row_sum quarters_16_4{.block = 16, .sums = 16, .group = 4, .rounded_rest = true, .quarters = true};
 inline constexpr row_sum quarters_32_4{.block = 32, .sums = 32, .group = 4, .rounded_rest = true, .quarters = true};
@@ -45,7 +47,7 @@ template <class Value, int n> constexpr Value find(const table_entry<Value> (&ta
   __builtin_unreachable(); // stops the compiler
 }
 
-// Products. Doubles with 32-bit indices choose between two orders for general matrices, see rows.cpp.
+// Products.
 inline constexpr table_entry<row_sum> product_orders[] = {
     {"ng__",
      {running, running, rounded_by_8, rounded_by_8},
@@ -57,6 +59,13 @@ inline constexpr table_entry<row_sum> product_orders[] = {
      {quarters_16_4, quarters_16_4, quarters_32_4, quarters_32_4},
      {quarters_16_4, running, quarters_32_4, running}},
 };
+
+// General matrices of doubles with 32-bit indices that have more than ten rows and more than ten entries a row. The
+// shape of the whole matrix decides, so that all threads add up alike.
+constexpr bool picks_order(member m, bool wide_index) {
+  return m.kind == matrix_kind::general && !m.is_single() && !wide_index;
+}
+constexpr row_sum long_row_order(member m) { return {.block = 4, .sums = 4, .rounded_apart = m.base ? 1 : 2}; }
 
 // Products with a transposed triangle add value * (alpha * x) in whole groups of so many entries, and (alpha * value) *
 // x behind them.

@@ -40,16 +40,16 @@ template <class V, part which> struct column_terms {
   template <bool rounded> ZELK_INLINE void add(V &sum, int64_t i) const {
     const index_t column = row.columns[i];
     if (which != part::all && !lies_in<which>(column, own)) return;
-    const V value = broadcast<V>(anywhere(row.values)[i]), x = load<V>(b + column * ld);
+    const V value = broadcast<V>(row.value(i)), x = load<V>(b + column * ld);
     sum = rounded ? sum + value * x : fma(value, x, sum);
   }
 };
 
 // The diagonal entry of a row, the first or the last in storage; 0 if there is none.
 template <bool last, class T> static T find_diagonal(const csr_row<T> &row, index_t own) {
-  for (int64_t k = 0; k < row.count; ++k) {
-    const int64_t i = last ? row.count - 1 - k : k;
-    if (row.columns[i] == own) return anywhere(row.values)[i];
+  for (int64_t k = row.begin; k < row.end; ++k) {
+    const int64_t p = last ? row.begin + row.end - 1 - k : k;
+    if (row.columns[p] == own) return row.value(p);
   }
   return 0;
 }
@@ -83,10 +83,8 @@ static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, o
     csr_row<T> row = a.row(i);
     T diagonal = 0;
     if constexpr (is_sorted) {
-      int64_t skipped = 0;
-      while (skipped < row.count && row.columns[skipped] < own) ++skipped;
-      if (skipped < row.count) diagonal = anywhere(row.values)[skipped++];
-      row = {row.count - skipped, row.values + skipped, row.columns + skipped};
+      while (row.begin < row.end && row.columns[row.begin] < own) ++row.begin;
+      if (row.begin < row.end) diagonal = row.value(row.begin++);
     } else if constexpr (!me.is_unit()) {
       diagonal = find_diagonal<how != solution::of_many>(row, own);
     }
@@ -94,9 +92,9 @@ static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, o
     sides.for_columns([&]<class V>(V, int64_t c) {
       V sum;
       if constexpr (order == layout::row_major)
-        sum = sum_row<sum_order>(row.count, column_terms<V, used>{row, sides.element(0, c), sides.ld, own});
+        sum = sum_row<sum_order>(row.begin, row.end, column_terms<V, used>{row, sides.element(0, c), sides.ld, own});
       else
-        sum = sum_row<sum_order>(row.count, row_terms<T, used>{row, anywhere(sides.element(0, c)), own});
+        sum = sum_row<sum_order>(row.begin, row.end, row_terms<T, used>{row, anywhere(sides.element(0, c)), own});
       T *to = sides.element(own, c);
       const V rest = load<V>(to) - sum;
       store(to, me.is_unit() ? rest : by.apply(rest));
@@ -111,10 +109,10 @@ static void substitute_with_sums(index_t m, const csr_matrix<T> &a, const right_
     const index_t own = i + a.first_column;
     const csr_row<T> row = a.row(i);
     sides.for_columns([=]<class V>(V, int64_t c) { store(sums + c, V{}); });
-    for (int64_t p = 0; p < row.count; ++p) {
+    for (int64_t p = row.begin; p < row.end; ++p) {
       const index_t column = row.columns[p];
       if (column >= own) continue;
-      const T value = anywhere(row.values)[p];
+      const T value = row.value(p);
       sides.for_columns([=]<class V>(V, int64_t c) {
         store(sums + c, fma(broadcast<V>(value), load<V>(sides.element(column, c)), load<V>(sums + c)));
       });
@@ -131,26 +129,26 @@ static void substitute_with_sums(index_t m, const csr_matrix<T> &a, const right_
 // With the transpose: a solved row is taken away at once from all that depend on it.
 template <member me, solution how, layout order, class T>
 static void eliminate(index_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides) {
-  constexpr bool is_single = how == solution::of_one;
-  constexpr bool takes_last = is_single && me.is_lower() && me.base == 1;
-  constexpr bool rounds_eights = is_single && me.is_lower() && me.base == 0 && !me.is_single() && !wide_index;
+  constexpr bool is_alone = how == solution::of_one;
+  constexpr bool takes_last = is_alone && me.is_lower() && me.base == 1;
+  constexpr bool rounds_eights = is_alone && me.is_lower() && me.base == 0 && !me.is_single() && !wide_index;
   for_rows<me.is_lower()>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     const csr_row<T> row = a.row(i);
-    if (is_single && row.count == 0) return;
-    const pivot<T> by(me.is_unit() ? 1 : find_diagonal<takes_last>(row, own), is_single);
-    const int64_t rounded = rounds_eights ? row.count / 8 * 8 : 0;
+    if (is_alone && row.begin >= row.end) return;
+    const pivot<T> by(me.is_unit() ? 1 : find_diagonal<takes_last>(row, own), is_alone);
+    const int64_t rounded = rounds_eights ? row.begin + (row.end - row.begin) / 8 * 8 : row.begin;
     sides.for_columns([=]<class V>(V, int64_t c) {
       V x = load<V>(sides.element(own, c));
       if constexpr (!me.is_unit()) {
         x = by.apply(x);
         store(sides.element(own, c), x);
       }
-      for (int64_t p = 0; p < row.count; ++p) {
+      for (int64_t p = row.begin; p < row.end; ++p) {
         const index_t column = row.columns[p];
         if (!lies_in<strict_part(me)>(column, own)) continue;
         T *to = sides.element(column, c);
-        const V value = broadcast<V>(anywhere(row.values)[p]), old = load<V>(to);
+        const V value = broadcast<V>(row.value(p)), old = load<V>(to);
         store(to, p < rounded ? old - value * x : fma(-value, x, old));
       }
     });
@@ -190,6 +188,7 @@ template <member me, class T> static void solve_many(index_t first, index_t last
                                                      const T *alpha, const csr_matrix<T> &a, T *b, int64_t ld) {
   const int64_t shift = me.layout == layout::row_major ? a.first_column * ld : a.first_column;
   const right_sides<T, me.layout> sides{b - shift, ld, int64_t(first) - 1, last};
+  if (last < first) return;
   if constexpr (me.kind == matrix_kind::diagonal) {
     divide<solution::of_many>(m, *alpha, a, sides);
   } else if constexpr (me.is_transposed()) {
@@ -213,7 +212,7 @@ using namespace zelk::ZELK_WIDTH;
 #define DEFINE_SVOUT(T, name)                                                                                          \
   void ZELK_SPBLAS(name##__svout_seq) ZELK_SVOUT_SEQ_ARGS(index_t, T) {                                                \
     constexpr zelk::member me = zelk::member_named(#name);                                                             \
-    solve<me, T>(*m, alpha, {val, indx, pntrb, pntre, me.base}, x);                                                    \
+    solve<me, T>(*m, alpha, {*m > 0, val, indx, pntrb, pntre, me.base}, x);                                            \
   }
 ZELK_CSR_REAL_SOLVES(DEFINE_SVOUT)
 
@@ -221,6 +220,6 @@ ZELK_CSR_REAL_SOLVES(DEFINE_SVOUT)
   void ZELK_SPBLAS(name##__smout_par) ZELK_SMOUT_PAR_ARGS(index_t, T) {                                                \
     constexpr zelk::member me = zelk::member_named(#name);                                                             \
     const index_t first_column = me.base ? 1 - *coff : *coff;                                                          \
-    solve_many<me, T>(*first, *last, *m, n, alpha, {val, indx, pntrb, pntre, first_column}, b, *ldb);                  \
+    solve_many<me, T>(*first, *last, *m, n, alpha, {*m > 0, val, indx, pntrb, pntre, first_column}, b, *ldb);          \
   }
 ZELK_CSR_REAL_SOLVES(DEFINE_SMOUT)

@@ -11,20 +11,20 @@ template <class T> ZELK_INLINE void add_product(unaligned<T> &to, T a, T b, bool
   to = rounded ? to + a * b : fma<T>(a, b, to);
 }
 
-// entry(sum, i, rounded) for a row's entries. In pairs each of the two has a sum of its own and rounds its products; a
+// entry(sum, p, rounded) for a row's entries. In pairs each of the two has a sum of its own and rounds its products; a
 // last one stands alone.
-template <bool in_pairs, class T, class Entry> ZELK_INLINE T walk_entries(int64_t n, T start, const Entry &entry) {
+template <bool in_pairs, class T, class Entry>
+ZELK_INLINE T walk_entries(int64_t p, int64_t end, T start, const Entry &entry) {
   T sum = start;
-  int64_t i = 0;
-  if (in_pairs && n >= 2) {
+  if (in_pairs && end - p >= 2) {
     T even = 0, odd = 0;
-    for (; i < n - 1; i += 2) {
-      entry(even, i, true);
-      entry(odd, i + 1, true);
+    for (; p < end - 1; p += 2) {
+      entry(even, p, true);
+      entry(odd, p + 1, true);
     }
     sum = start + (even + odd);
   }
-  for (; i < n; ++i) entry(sum, i, false);
+  for (; p < end; ++p) entry(sum, p, false);
   return sum;
 }
 
@@ -33,15 +33,14 @@ template <member me, class T>
 static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, unaligned<T> *y) {
   constexpr part strict = strict_part(me);
   constexpr bool is_skew = me.kind == matrix_kind::skew;
-  const auto *values = anywhere(row.values);
   const T own_x = x[own];
   if constexpr (is_skew || (me.is_unit() && me.base == 0)) {
     // The whole row is added first. What doesn't belong to the triangle is taken away on the way back.
     const row_terms<T, part::all> terms{row, x, own};
-    y[own] = fma<T>(alpha, sum_row<find(product_orders, me, wide_index)>(row.count, terms), y[own]);
-    const T surplus = walk_entries<!wide_index>(row.count, T(0), [=](T &sum, int64_t i, bool rounded) {
-      const index_t column = row.columns[i];
-      const T scaled = alpha * values[i];
+    y[own] = fma<T>(alpha, sum_row<find(product_orders, me, wide_index)>(row.begin, row.end, terms), y[own]);
+    const T surplus = walk_entries<!wide_index>(row.begin, row.end, T(0), [=](T &sum, int64_t p, bool rounded) {
+      const index_t column = row.columns[p];
+      const T scaled = alpha * row.value(p);
       if (lies_in<strict>(column, own))
         add_product(y[column], is_skew ? -scaled : scaled, own_x, rounded);
       else
@@ -52,18 +51,19 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
   } else {
     const T scaled_x = alpha * own_x;
     constexpr bool in_pairs = me.is_unit() && !wide_index;
-    const T sum = walk_entries<in_pairs>(row.count, me.is_unit() ? own_x : T(0), [=](T &sum, int64_t i, bool rounded) {
-      const index_t column = row.columns[i];
-      const bool inside = lies_in<strict>(column, own);
-      if (inside) add_product<T>(y[column], scaled_x, values[i], rounded);
-      if (inside || (!me.is_unit() && column == own)) sum = fma<T>(values[i], x[column], sum);
-    });
+    const T sum =
+        walk_entries<in_pairs>(row.begin, row.end, me.is_unit() ? own_x : T(0), [=](T &sum, int64_t p, bool rounded) {
+          const index_t column = row.columns[p];
+          const bool inside = lies_in<strict>(column, own);
+          if (inside) add_product<T>(y[column], scaled_x, row.value(p), rounded);
+          if (inside || (!me.is_unit() && column == own)) sum = fma<T>(row.value(p), x[column], sum);
+        });
     add_product<T>(y[own], alpha, sum, me.is_unit());
   }
 }
 
-template <member me, class T> static void spread_product(index_t first, index_t last, index_t k, T alpha,
-                                                         const csr_matrix<T> &a, const T *x, T *y, T beta) {
+template <member me, class T>
+static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_matrix<T> a, const T *x, T *y, T beta) {
   scale_all(k, beta, y);
   // One kind gets its vectors from the first row on.
   constexpr bool from_first = me.kind == matrix_kind::symmetric && !me.is_lower() && !me.is_unit();
@@ -72,13 +72,14 @@ template <member me, class T> static void spread_product(index_t first, index_t 
   auto *stored_y = anywhere(y - origin);
   for (int64_t i = int64_t(first) - 1; i < last; ++i) {
     const csr_row<T> row = a.row(i);
+    a.prefetch_behind(row);
     const index_t own = i + a.first_column;
     if constexpr (!me.is_transposed()) {
       add_mirrored_row<me>(row, own, alpha, stored_x, stored_y);
     } else {
       const T scaled_x = alpha * stored_x[own];
-      for (int64_t p = 0; p < row.count; ++p)
-        add_product<T>(stored_y[row.columns[p]], scaled_x, anywhere(row.values)[p], false);
+      for (int64_t p = row.begin; p < row.end; ++p)
+        add_product<T>(stored_y[row.columns[p]], scaled_x, row.value(p), false);
     }
   }
 }
@@ -92,22 +93,19 @@ static void add_symmetric(bool lower, index_t n, const double *val, const index_
   const auto *stored_x = anywhere(x - base);
   auto *stored_y = anywhere(y - base);
   for (int64_t i = 0; i < n; ++i) {
-    csr_row<double> row{int64_t(pointers[i + 1]) - pointers[i], val + pointers[i], anywhere(indx) + pointers[i]};
-    if (row.count <= 0) continue;
+    csr_row<double> row{pointers[i], pointers[i + 1], val, anywhere(indx)};
+    if (row.begin >= row.end) continue;
     const index_t own = i + base;
     const double own_x = anywhere(x)[i];
-    const int64_t end = lower ? row.count - 1 : 0;
+    const int64_t end = lower ? row.end - 1 : row.begin;
     if (row.columns[end] == own) {
-      add_product<double>(stored_y[own], own_x, anywhere(row.values)[end], false);
-      --row.count;
-      if (!lower) {
-        ++row.values;
-        ++row.columns;
-      }
+      add_product<double>(stored_y[own], own_x, row.value(end), false);
+      lower ? --row.end : ++row.begin;
     }
-    for (int64_t p = 0; p < row.count; ++p)
-      add_product<double>(stored_y[row.columns[p]], own_x, anywhere(row.values)[p], false);
-    stored_y[own] = sum_row<order>(row.count, row_terms<double, part::all>{row, stored_x, own}) + stored_y[own];
+    for (int64_t p = row.begin; p < row.end; ++p)
+      add_product<double>(stored_y[row.columns[p]], own_x, row.value(p), false);
+    stored_y[own] =
+        sum_row<order>(row.begin, row.end, row_terms<double, part::all>{row, stored_x, own}) + stored_y[own];
   }
 }
 
@@ -119,7 +117,8 @@ using namespace zelk::ZELK_WIDTH;
   void ZELK_SPBLAS(name##__mvout_par) ZELK_MVOUT_PAR_ARGS(index_t, T) {                                                \
     constexpr zelk::member me = zelk::member_named(#name);                                                             \
     (void)m;                                                                                                           \
-    spread_product<me, T>(*first, *last, *k, *alpha, {val, indx, pntrb, pntre, me.base}, x, y, *beta);                 \
+    spread_product<me, T>(*first, *last, *k, *alpha, {*first <= *last, val, indx, pntrb, pntre, me.base}, x, y,        \
+                          *beta);                                                                                      \
   }
 ZELK_CSR_REAL_SPREAD_PRODUCTS(DEFINE)
 

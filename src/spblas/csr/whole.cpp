@@ -1,23 +1,9 @@
 // Products that take the whole matrix in one call: its diagonal, and transposed triangles.
-#include "core/zelk_core.h"
+#include "spblas/axpy.h"
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
 #include "spblas/scale.h"
 #include "zelk_avx2/spblas.h"
-
-namespace zelk {
-
-#define AXPY(name, I, T)                                                                                               \
-  inline void axpy(I n, T alpha, const T *x, T *y) {                                                                   \
-    static const I one = 1;                                                                                            \
-    name(&n, &alpha, x, &one, y, &one);                                                                                \
-  }
-AXPY(zelk_blas_lp64_saxpy, int32_t, float)
-AXPY(zelk_blas_lp64_daxpy, int32_t, double)
-AXPY(zelk_blas_saxpy, int64_t, float)
-AXPY(zelk_blas_daxpy, int64_t, double)
-
-} // namespace zelk
 
 namespace zelk::ZELK_WIDTH {
 
@@ -31,7 +17,7 @@ template <class T> struct diagonal_terms {
 
   template <bool rounded, class V> ZELK_INLINE void add(V &sum, int64_t i) const {
     if constexpr (lanes<V> == 1) {
-      if (row.columns[i] == own) sum = fma<T>(anywhere(row.values)[i] * alpha, x, sum);
+      if (row.columns[i] == own) sum = fma<T>(row.value(i) * alpha, x, sum);
     } else {
       const V value = load<V>(row.values + i);
       const V next = wide_index ? fma(value, broadcast<V>(alpha * x), sum)
@@ -44,30 +30,38 @@ template <class T> struct diagonal_terms {
 template <member me, class T>
 static void add_row(const csr_row<T> &row, index_t own, T alpha, const T x, unaligned<T> *y) {
   if constexpr (me.kind == matrix_kind::diagonal) {
-    const T sum = sum_row<find(product_orders, me, wide_index)>(row.count, diagonal_terms<T>{row, own, alpha, x});
+    const T sum =
+        sum_row<find(product_orders, me, wide_index)>(row.begin, row.end, diagonal_terms<T>{row, own, alpha, x});
     if (sum != 0) y[own] = sum + y[own];
   } else {
     constexpr int group = find(transposed_groups, me, wide_index);
-    const int64_t grouped = group ? row.count / group * group : 0;
+    const int64_t grouped = group ? row.begin + (row.end - row.begin) / group * group : row.begin;
     const T scaled_x = alpha * x;
-    for (int64_t p = 0; p < row.count; ++p) {
+    for (int64_t p = row.begin; p < row.end; ++p) {
       const index_t column = row.columns[p];
       if (!lies_in<read_part(me)>(column, own)) continue;
-      const T value = anywhere(row.values)[p];
+      const T value = row.value(p);
       y[column] = p < grouped ? fma<T>(value, scaled_x, y[column]) : fma<T>(alpha * value, x, y[column]);
     }
     if (me.is_unit()) y[own] = fma<T>(alpha, x, y[own]);
   }
 }
 
+// The identity: no matrix is read.
+constexpr bool is_identity(member m) { return m.kind == matrix_kind::diagonal && m.is_unit(); }
+
 template <member me, class T>
-static void whole_product(index_t m, index_t k, T alpha, const csr_matrix<T> &a, const T *x, T *y, T beta) {
+static void whole_product(index_t m, index_t k, T alpha, csr_matrix<T> a, const T *x, T *y, T beta) {
   scale_all(k, beta, y);
-  if constexpr (me.kind == matrix_kind::diagonal && me.is_unit()) {
+  if constexpr (is_identity(me)) {
     axpy(m, alpha, x, y);
   } else {
     auto *stored_y = anywhere(y - a.first_column);
-    for (int64_t i = 0; i < m; ++i) add_row<me, T>(a.row(i), i + a.first_column, alpha, anywhere(x)[i], stored_y);
+    for (int64_t i = 0; i < m; ++i) {
+      const csr_row<T> row = a.row(i);
+      a.prefetch_behind(row);
+      add_row<me, T>(row, i + a.first_column, alpha, anywhere(x)[i], stored_y);
+    }
   }
 }
 
@@ -78,6 +72,6 @@ using namespace zelk::ZELK_WIDTH;
 #define DEFINE(T, name)                                                                                                \
   void ZELK_SPBLAS(name##__mvout_seq) ZELK_MVOUT_SEQ_ARGS(index_t, T) {                                                \
     constexpr zelk::member me = zelk::member_named(#name);                                                             \
-    whole_product<me, T>(*m, *k, *alpha, {val, indx, pntrb, pntre, me.base}, x, y, *beta);                             \
+    whole_product<me, T>(*m, *k, *alpha, {*m > 0 && !is_identity(me), val, indx, pntrb, pntre, me.base}, x, y, *beta); \
   }
 ZELK_CSR_REAL_WHOLE_PRODUCTS(DEFINE)

@@ -56,27 +56,12 @@ template <class T> std::vector<term<T>> terms_of(const row_of<T> &row, int64_t i
   return terms;
 }
 
-// Long rows of doubles with 32-bit indices.
-template <class T> T add_up_apart(const std::vector<term<T>> &terms, bool fuses_second) {
-  const size_t fours = terms.size() / 4 * 4;
-  T tail = 0;
-  for (size_t i = fours; i < terms.size(); ++i) {
-    const bool rounded = i == fours || (i == fours + 1 && !fuses_second);
-    tail = rounded ? tail + terms[i].a * terms[i].b : std::fma(terms[i].a, terms[i].b, tail);
-  }
-  return tail + add_up<T>({.block = 4, .sums = 4}, {terms.begin(), terms.begin() + fours});
-}
-
 template <class T>
 T row_product(member me, const rough_matrix<T> &m, int64_t i, T alpha, const std::vector<T> &x, T beta, T y) {
-  const auto terms = terms_of(m.rows[i], i, x, me);
-  const bool is_general = me.kind == matrix_kind::general, picks = is_general && !wide_index && !me.is_single();
-  const row_sum how = find(product_orders, me, wide_index);
-  T sum;
-  if (picks && m.a.pointers[order] / order > 10)
-    sum = add_up_apart(terms, me.base == 1);
-  else
-    sum = add_up<T>(how, terms, me.is_unit() ? std::optional<T>(x[i]) : std::nullopt);
+  const bool is_general = me.kind == matrix_kind::general, picks = picks_order(me, wide_index);
+  const bool is_long = picks && m.a.pointers[order] / order > 10;
+  const T sum = add_up<T>(is_long ? long_row_order(me) : find(product_orders, me, wide_index),
+                          terms_of(m.rows[i], i, x, me), me.is_unit() ? std::optional<T>(x[i]) : std::nullopt);
   return is_general && !picks ? std::fma(alpha, sum, beta * y) : std::fma(beta, y, alpha * sum);
 }
 
@@ -226,6 +211,7 @@ struct method {
   row_sum how;
   bool divides; // by the diagonal; else it is multiplied by the reciprocal
   bool rounds_eights = false;
+  bool is_sorted = false; // only what lies behind the diagonal is looked at
 };
 
 template <class T> void solve(member me, const rough_matrix<T> &m, method by, std::vector<T> &x) {
@@ -242,8 +228,7 @@ template <class T> void solve(member me, const rough_matrix<T> &m, method by, st
     if (me.kind == matrix_kind::diagonal) {
       x[i] = divide(alpha<T> * x[i]);
     } else if (!me.is_transposed()) {
-      // An order with quarters or a reversed end leaves out what doesn't count, the others skip it in place.
-      if (by.how.quarters || by.how.last_first) std::erase_if(terms, [](auto &t) { return !t.counts; });
+      if (by.is_sorted) std::erase_if(terms, [](auto &t) { return !t.counts; });
       x[i] = divide(x[i] - add_up<T>(by.how, terms));
     } else {
       x[i] = divide(x[i]);
@@ -269,14 +254,15 @@ template <class T> void check_solve(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS
 
 // Ten columns: a register of them and some single ones.
 template <class T> void check_solve_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
-  const bool is_row_major = me.layout == layout::row_major, substitutes = !me.is_transposed() && !me.is_unit();
+  const bool is_row_major = me.layout == layout::row_major;
   const index_t count = 10, ld = is_row_major ? count : n, none = 0;
   const bool adds_up = me.kind == matrix_kind::triangular && !me.is_transposed();
-  for_lengths<T>(me.base, substitutes && me.base == 1 && !me.is_lower(), [&](const rough_matrix<T> &m) {
+  const bool is_sorted = adds_up && !me.is_lower() && !me.is_unit() && me.base == 1;
+  for_lengths<T>(me.base, is_sorted, [&](const rough_matrix<T> &m) {
     for (bool memory_is_short : {false, true}) {
       const bool has_sums = me.is_lower() && !memory_is_short;
       const method by{adds_up && !has_sums ? find(solve_many_orders, me, wide_index) : row_sum{},
-                      adds_up && me.is_lower() && memory_is_short};
+                      adds_up && me.is_lower() && memory_is_short, false, is_sorted};
       const std::vector<T> sides = rough_numbers<T>(n * count, 2);
       std::vector<T> b = sides;
       zelk_core_refuse_allocations(memory_is_short);

@@ -79,7 +79,10 @@ template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS
   for (auto [alpha, beta, odd] : runs<T>) {
     const csr_arrays<T> in(a, odd);
     guarded<T> y(old_y(n, beta), odd);
-    kernel(&n, &n, &alpha, in.values, in.columns, in.begins, in.ends, guarded<T>(x, odd), y, &beta);
+    if (me.kind == matrix_kind::diagonal && me.is_unit()) // doesn't look at the matrix
+      kernel(&n, &n, &alpha, nullptr, nullptr, nullptr, nullptr, guarded<T>(x, odd), y, &beta);
+    else
+      kernel(&n, &n, &alpha, in.values, in.columns, in.begins, in.ends, guarded<T>(x, odd), y, &beta);
     EXPECT_EQ(y.values(), dense_product(meant(a, me), alpha, x, beta, old_y(n, beta)));
   }
 }

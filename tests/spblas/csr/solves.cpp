@@ -62,6 +62,8 @@ template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(i
   guarded<T> x(n);
   for (int64_t i = 0; i < n; ++i) x[i] = s.sides.at(i, 0);
   kernel(&n, &alpha, in.values, in.columns, in.begins, in.ends, x);
+  const index_t nothing = 0; // then no array is read
+  kernel(&nothing, &alpha, nullptr, nullptr, nullptr, nullptr, x);
   for (int64_t i = 0; i < n; ++i) ASSERT_EQ(x[i], s.solutions.at(i, 0)) << i;
 }
 
@@ -100,11 +102,12 @@ TEST(csr_solves, find_known_solutions) { ZELK_CSR_REAL_SOLVES(CHECK) }
 
 // ---- rows without a diagonal, or with two ----
 
-// Row 0 holds its diagonal twice, 2 and then 4, row 1 is empty. Positions begin at 5, and row 1 ends before it begins.
+// Row 0 holds its diagonal twice, 2 and then 4, row 1 is empty: it ends before it begins. Positions begin far from 0.
 template <class T> struct odd_rows {
   int base;
+  index_t far = wide_index ? index_t(uint64_t(1) << 40) : 1 << 30;
   T values[2] = {2, 4};
-  index_t columns[2] = {base, base}, begins[2] = {5, 9}, ends[2] = {7, 8};
+  index_t columns[2] = {base, base}, begins[2] = {far, far + 4}, ends[2] = {far + 2, far + 3};
 };
 
 // The solution for two right-hand sides of 8.

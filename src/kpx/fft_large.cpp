@@ -1,0 +1,211 @@
+// Transforms that don't fit the caches. The input is put into reverse bit order tile by tile. Seen as 2^columns rows,
+// each row is transformed by itself; then the rows are combined in column tiles, which are copied into the work buffer
+// for all their passes. Interleaved data stay in the working layout between the rows and the last scatter.
+#include <utility>
+
+#include "kpx/fft_kernels.h"
+
+namespace zelk {
+
+// ---- reverse bit order ----
+
+// An element of an array whose values don't matter: a complex or a real number.
+template <int bytes> struct raw { char data[bytes]; };
+
+// A square of 2^(2 * tile_bits) elements.
+template <class T> static constexpr int side = 1 << kpx_limits<T>::tile_bits;
+
+// Copies rows that begin so many elements apart on each side.
+template <int rows, int columns, class E>
+static void copy_square(const E *from, int64_t from_stride, E *to, int64_t to_stride) {
+  for (int r = 0; r < rows; ++r) std::memcpy(to + r * to_stride, from + r * from_stride, columns * sizeof(E));
+}
+
+// Moves element i of n = 2^m to the reverse of its m bits. `pairs` lists four times the middle bits of the elements to
+// exchange, then of those that stay (see fft_tables.cpp): with the first and the last bit, every entry covers four.
+template <class E> static void reverse_tile(E *data, int64_t n, const int32_t *pairs) {
+  E *upper = data + n / 2;
+  for (; *pairs; pairs += 2) {
+    const int64_t a = pairs[0] / 2, b = pairs[1] / 2;
+    std::swap(data[a], data[b]);
+    std::swap(data[a + 1], upper[b]);
+    std::swap(upper[a], data[b + 1]);
+    std::swap(upper[a + 1], upper[b + 1]);
+  }
+  int64_t a = 0;
+  do {
+    std::swap(data[a + 1], upper[a]);
+    a = *++pairs / 2;
+  } while (a);
+}
+
+// Puts 2^order elements into reverse bit order. `work` holds two tiles.
+template <class T, class E>
+static void reverse(const kpx_fft_spec<T> *spec, const E *src, E *dst, int order, void *work) {
+  constexpr int s = side<T>;
+  const int64_t n = int64_t(1) << order, tiles = n / (s * s), row = n / s;
+  const int32_t *offsets = spec->bitrev_table, *pairs = offsets + tiles;
+  E *first = static_cast<E *>(work), *second = first + s * s;
+
+  // The longest arrays are copied as a whole: then only one of them is walked in far strides.
+  constexpr int longest_direct = 22;
+  if (src != dst && sizeof(E) == 2 * sizeof(T) && order > longest_direct) {
+    kpx_copy(src, dst, n);
+    src = dst;
+  }
+  for (int64_t k = 0; k < tiles; ++k) {
+    const int64_t here = k * s, there = offsets[k];
+    if (src == dst && here > there) continue; // exchanged already
+    copy_square<s, s>(src + there, row, first, s);
+    reverse_tile(first, s * s, pairs);
+    if (src == dst && here != there) {
+      copy_square<s, s>(src + here, row, second, s);
+      reverse_tile(second, s * s, pairs);
+      copy_square<s, s>(second, s, dst + there, row);
+    }
+    copy_square<s, s>(first, s, dst + here, row);
+  }
+}
+
+// ---- columns ----
+
+// The last pass over a tile of n positions, radix 4. Its table holds two twiddles for the first half of the positions:
+// the third is their product, and those of the second half are an eighth of a turn further.
+template <class T, kpx_dir dir> static void last_column_pass(T *tile, int64_t n, const T *twiddles) {
+  using V = reg<T>;
+  constexpr int width = lanes<V>;
+  const V root_half = broadcast<V>(T(0.70710678118654752440L));
+  const int64_t span = n / 4;
+  for (int half = 0; half < 2; ++half) {
+    const T *record = twiddles;
+    for (int64_t k = 0; k < span / 2; k += width, record += 4 * width) {
+      cnum<V> once = {load<V>(record), load<V>(record + width)};
+      cnum<V> twice = {load<V>(record + 2 * width), load<V>(record + 3 * width)};
+      if (half) {
+        once = {root_half * (once.re + once.im), root_half * (once.im - once.re)};
+        twice = {twice.im, -twice.re};
+      }
+      T *leg = tile + 2 * (k + half * (span / 2));
+      auto get = [&](int i) { return cnum<V>{load<V>(leg + 2 * i * span), load<V>(leg + 2 * i * span + width)}; };
+      auto put = [&](int i, cnum<V> x) {
+        store(leg + 2 * i * span, x.re);
+        store(leg + 2 * i * span + width, x.im);
+      };
+      const cnum<V> x0 = get(0), x1 = twiddle<dir>(twice, get(1)), x2 = get(2), x3 = twiddle<dir>(twice, get(3));
+      const cnum<V> a = x0 + x1, b = x0 - x1;
+      const cnum<V> c = twiddle<dir>(once, x2 + x3), d = turn<dir>(twiddle<dir>(once, x2 - x3));
+      put(0, a + c);
+      put(1, b + d);
+      put(2, a - c);
+      put(3, b - d);
+    }
+  }
+}
+
+// All passes over one tile of 2^columns rows. Returns the twiddles of the next tile.
+template <class T, kpx_dir dir> static const T *column_passes(T *tile, int columns, const T *twiddles) {
+  constexpr T root_half = T(0.70710678118654752440L);
+  constexpr auto in_place = kpx_layout::working;
+  const int64_t n = int64_t(side<T>) << columns;
+  int64_t span = side<T>;
+  for (int left = columns; left > 2;) {
+    if (left == 4 || left == 6) {
+      kpx_fft_pass<T, dir, 4, in_place>(tile, {tile, nullptr}, n, span, twiddles, root_half);
+      twiddles += 2 * 3 * span;
+      span *= 4;
+      left -= 2;
+    } else {
+      kpx_fft_pass<T, dir, 8, in_place>(tile, {tile, nullptr}, n, span, twiddles, root_half);
+      twiddles += 2 * 7 * span;
+      span *= 8;
+      left -= 3;
+    }
+  }
+  last_column_pass<T, dir>(tile, n, twiddles);
+  return twiddles + 2 * span;
+}
+
+// Moves `rows` rows of a tile's width between the array, whose rows are `stride` elements apart, and the tile.
+template <kpx_layout from, class T>
+static void gather_columns(kpx_fft_target<const T> src, int64_t stride, T *tile, int64_t rows) {
+  using V = reg<T>;
+  for (int64_t r = 0; r < rows; ++r) {
+    for (int64_t c = 0; c < side<T>; c += lanes<V>, tile += 2 * lanes<V>) {
+      const int64_t at = r * stride + c;
+      store(tile, from == kpx_layout::split ? load<V>(src.re + at) : load<V>(src.re + 2 * at));
+      store(tile + lanes<V>, from == kpx_layout::split ? load<V>(src.im + at) : load<V>(src.re + 2 * at + lanes<V>));
+    }
+  }
+}
+template <kpx_layout to, class T>
+static void scatter_columns(const T *tile, kpx_fft_target<T> dst, int64_t stride, int64_t rows) {
+  using V = reg<T>;
+  for (int64_t r = 0; r < rows; ++r) {
+    for (int64_t c = 0; c < side<T>; c += lanes<V>, tile += 2 * lanes<V>)
+      store_result<to>(dst, r * stride + c, cnum<V>{load<V>(tile), load<V>(tile + lanes<V>)});
+  }
+}
+
+// ---- the whole ----
+
+// Transforms 2^order elements in reverse bit order. `data` is split, or interleaved on entry; then the result is in the
+// working layout, but interleaved at depth 0.
+template <class T, kpx_dir dir, kpx_data layout>
+static void stages(const kpx_fft_spec<T> *spec, kpx_fft_target<T> data, int order, int depth, T *work) {
+  constexpr bool split = layout == kpx_data::split;
+  const int columns = kpx_fft_column_bits<T>(order), row_order = order - columns;
+  const int64_t rows = int64_t(1) << columns, row = int64_t(1) << row_order;
+
+  for (int64_t r = 0; r < rows; ++r) {
+    T *re = data.re + (split ? 1 : 2) * r * row, *im = split ? data.im + r * row : nullptr;
+    if (row_order > kpx_limits<T>::last_medium_order) {
+      stages<T, dir, layout>(spec, {re, im}, row_order, depth + 1, work);
+      continue;
+    }
+    if constexpr (split)
+      kpx_fft_large_leaf_split<T, dir>(spec, re, im, row_order, work);
+    else
+      kpx_fft_large_leaf_c<T, dir>(spec, re, row_order, work);
+    if (kpx_scales<dir>(spec)) {
+      kpx_mul_const(spec->scale, re, split ? row : 2 * row);
+      if (split) kpx_mul_const(spec->scale, im, row);
+    }
+  }
+
+  const T *twiddles = spec->column_twiddles[depth];
+  for (int64_t c = 0; c < row; c += side<T>) {
+    kpx_fft_target<T> tile = {data.re + (split ? 1 : 2) * c, split ? data.im + c : nullptr};
+    constexpr auto between = split ? kpx_layout::split : kpx_layout::working;
+    gather_columns<between, T>({tile.re, tile.im}, row, work, rows);
+    twiddles = column_passes<T, dir>(work, columns, twiddles);
+    if (depth == 0 && !split)
+      scatter_columns<kpx_layout::interleaved, T>(work, tile, row, rows);
+    else
+      scatter_columns<between, T>(work, tile, row, rows);
+  }
+}
+
+template <class T, kpx_dir dir>
+void kpx_fft_large_c(const kpx_fft_spec<T> *spec, const T *src, T *dst, int order, T *work) {
+  using E = raw<2 * sizeof(T)>;
+  reverse(spec, reinterpret_cast<const E *>(src), reinterpret_cast<E *>(dst), order, work);
+  stages<T, dir, kpx_data::interleaved>(spec, {dst, nullptr}, order, 0, work);
+}
+
+template <class T, kpx_dir dir> void kpx_fft_large_split(const kpx_fft_spec<T> *spec, const T *src_re, const T *src_im,
+                                                         T *dst_re, T *dst_im, int order, T *work) {
+  using E = raw<sizeof(T)>;
+  reverse(spec, reinterpret_cast<const E *>(src_re), reinterpret_cast<E *>(dst_re), order, work);
+  reverse(spec, reinterpret_cast<const E *>(src_im), reinterpret_cast<E *>(dst_im), order, work);
+  stages<T, dir, kpx_data::split>(spec, {dst_re, dst_im}, order, 0, work);
+}
+
+#define DRIVERS(T, dir)                                                                                                \
+  template void kpx_fft_large_c<T, dir>(const kpx_fft_spec<T> *, const T *, T *, int, T *);                            \
+  template void kpx_fft_large_split<T, dir>(const kpx_fft_spec<T> *, const T *, const T *, T *, T *, int, T *);
+DRIVERS(float, kpx_dir::fwd)
+DRIVERS(float, kpx_dir::inv)
+DRIVERS(double, kpx_dir::fwd)
+DRIVERS(double, kpx_dir::inv)
+
+} // namespace zelk

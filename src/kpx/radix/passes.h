@@ -1,0 +1,356 @@
+// The passes that a mixed-radix plan is made of, for complex data.
+//
+// A first pass gathers the caller's input and transforms it in pieces of `radix` points; each twiddled pass then
+// combines `radix` neighbouring transforms of m points into one. In a block of radix * m elements the transforms are
+// rows, and every column is a butterfly of its own: registers hold neighbouring columns.
+//
+// In the working format of kpx_grouped(m) a register holds real or imaginary parts alone, otherwise (re, im) pairs.
+// Full registers take two records of 128 bits a part, neighbours or not; the last columns fill half registers.
+#pragma once
+
+#include <algorithm>
+
+#include "kpx/radix/transform.h"
+
+namespace zelk {
+
+// Elements in a group, which are also the lanes of half a register.
+template <class T> inline constexpr int group = kpx_limits<T>::group;
+template <class T> using half_reg = reg<T, group<T>>;
+
+// ---- where a pass writes: row by row, element by element ----
+
+// In the working format, or interleaved in natural order, or as two arrays.
+template <class T> struct work_output { T *to; };
+template <class T> struct natural_output { T *to; };
+template <class T> struct split_output { T *re, *im; };
+
+// Columns e, e + 1 ... of a row. The second group of a full register goes `apart` numbers behind the first.
+template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, cnum<reg<T>> x) {
+  store(out.to + 2 * e, join(low_half(x.re), low_half(x.im)));
+  store(out.to + 2 * e + apart, join(high_half(x.re), high_half(x.im)));
+}
+template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
+  store(out.to + 2 * e, join(x.re, x.im));
+}
+template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, inum<V> x) {
+  store(out.to + 2 * e, x.v);
+}
+template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, cnum<V> x) {
+  if constexpr (sizeof(V) == 32) {
+    V a, b; // in each half, the pairs of its first and of its last columns
+    if constexpr (lanes<V> == 4) {
+      a = __builtin_shufflevector(x.re, x.im, 0, 4, 2, 6);
+      b = __builtin_shufflevector(x.re, x.im, 1, 5, 3, 7);
+    } else {
+      a = __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13);
+      b = __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15);
+    }
+    store(out.to + 2 * e, join(low_half(a), low_half(b)));
+    store(out.to + 2 * e + lanes<V>, join(high_half(a), high_half(b)));
+  } else {
+    store(out.to + 2 * e, alternate(x.re, x.im));
+  }
+}
+template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e, int64_t, cnum<V> x) {
+  store(out.re + e, x.re);
+  store(out.im + e, x.im);
+}
+template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e, int64_t, inum<V> x) {
+  store(out.re + e, even_lanes(x.v));
+  store(out.im + e, odd_lanes(x.v));
+}
+
+// ---- where it reads ----
+
+template <class T> struct interleaved_source {
+  const T *p;
+  interleaved_source operator+(int64_t e) const { return {p + 2 * e}; }
+};
+template <class T> struct split_source {
+  const T *re, *im;
+  split_source operator+(int64_t e) const { return {re + e, im + e}; }
+};
+
+template <class T> ZELK_INLINE reg<T, 2> one_at(interleaved_source<T> src) { return load<reg<T, 2>>(src.p); }
+template <class T> ZELK_INLINE reg<T, 2> one_at(split_source<T> src) {
+  return reg<T, 2>{load<T>(src.re), load<T>(src.im)};
+}
+
+// The elements at[0], at[1] ... side by side, as many as a register takes.
+ZELK_INLINE reg<double> gather(interleaved_source<double> src, const int64_t *at) {
+  return join(load<reg<double, 2>>((src + at[0]).p), load<reg<double, 2>>((src + at[1]).p));
+}
+ZELK_INLINE reg<float> gather(interleaved_source<float> src, const int64_t *at) {
+  const auto one = [&](int i) { return load<double>((src + at[i]).p); };
+  return reg<float>(reg<double>{one(0), one(1), one(2), one(3)});
+}
+ZELK_INLINE reg<double> gather(split_source<double> src, const int64_t *at) {
+  return join(one_at(src + at[0]), one_at(src + at[1]));
+}
+ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
+  return join(join(one_at(src + at[0]), one_at(src + at[1])), join(one_at(src + at[2]), one_at(src + at[3])));
+}
+
+// The columns that C holds, from one record or, `apart` numbers from each other, two.
+template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
+  using T = typename C::real;
+  using H = half_reg<T>;
+  if constexpr (std::is_same_v<C, cnum<reg<T>>>)
+    return {join(load<H>(p), load<H>(p + apart)), join(load<H>(p + group<T>), load<H>(p + group<T> + apart))};
+  else if constexpr (std::is_same_v<C, cnum<H>>)
+    return {load<H>(p), load<H>(p + group<T>)};
+  else if constexpr (std::is_same_v<C, inum<reg<T>>>)
+    return {join(load<H>(p), load<H>(p + apart))};
+  else
+    return {load<decltype(C::v)>(p)};
+}
+
+// ---- the radix of a pass ----
+
+// One with code of its own, or any odd one up to 149.
+template <int n> struct fixed_radix {
+  static constexpr int length = n, longest = n;
+  static constexpr int twiddled_rows = n - 1; // row 0 isn't in the table
+};
+template <class T> struct any_radix {
+  static constexpr int longest = 149;
+  int length, twiddled_rows;
+  table_roots<T> roots;
+  any_radix(int n, const void *direct_table) : length(n), twiddled_rows(n), roots(n, direct_table) {}
+};
+
+// Calls pass(radix) with one of the fixed ones, or with a table.
+template <class T, int... fixed, class Pass>
+static void with_radix(int32_t radix, const void *direct_table, const Pass &pass) {
+  const bool found = ((radix == fixed && (pass(fixed_radix<fixed>()), true)) || ...);
+  if (!found) pass(any_radix<T>(radix, direct_table));
+}
+
+template <int n, class F> ZELK_INLINE void for_rows(fixed_radix<n>, const F &f) {
+#pragma GCC unroll 16
+  for (int r = 0; r < n; ++r) f(r);
+}
+template <class T, class F> ZELK_INLINE void for_rows(const any_radix<T> &radix, const F &f) {
+  int r = 0;
+  do f(r);
+  while (++r < radix.length);
+}
+
+template <kpx_dir dir, int n, class C> ZELK_INLINE void transform_rows(C (&x)[n], fixed_radix<n>) {
+  transform<n, dir>(x);
+}
+template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, const any_radix<T> &radix) {
+  if constexpr (std::is_same_v<C, cnum<half_reg<T>>>) { // both parts fill one register
+    inum<reg<T>> pairs[any_radix<T>::longest];
+    for_rows(radix, [&](int r) { pairs[r] = {alternate(x[r].re, x[r].im)}; });
+    transform_odd<dir>(pairs, radix.roots);
+    for_rows(radix, [&](int r) { x[r] = {even_lanes(pairs[r].v), odd_lanes(pairs[r].v)}; });
+  } else {
+    transform_odd<dir>(x, radix.roots);
+  }
+}
+
+// ---- twiddled passes ----
+
+// The product with a twiddle. One of the two products in each part is rounded, the other fused; which one is part of
+// the contract in single precision, as the order of chains is. Radices without code of their own round both, and so do
+// forward pairs in single precision. `joined`: see kpx_dft_pass.
+template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
+  constexpr int n = Radix::longest;
+  constexpr bool round_real =
+      (shape_of<cnum<V>> == narrow_parts && n != 5) || (n == 7 && joined && dir == kpx_dir::fwd);
+  if constexpr (std::is_same_v<Radix, any_radix<lane_type<V>>>)
+    return dir == kpx_dir::fwd ? cnum<V>{a.re * w.re - a.im * w.im, a.im * w.re + a.re * w.im}
+                               : cnum<V>{a.re * w.re + a.im * w.im, a.im * w.re - a.re * w.im};
+  else if constexpr (!round_real)
+    return twiddle<dir>(w, a);
+  else if constexpr (dir == kpx_dir::fwd)
+    return {fma(w.re, a.re, -(w.im * a.im)), fma(w.im, a.re, w.re * a.im)};
+  else
+    return {fma(w.im, a.im, w.re * a.re), fma(w.re, a.im, -(w.im * a.re))};
+}
+template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE inum<V> pass_twiddle(inum<V> w, inum<V> a) {
+  constexpr bool single = sizeof(lane_type<V>) == 4;
+  constexpr bool plain = std::is_same_v<Radix, any_radix<lane_type<V>>> || (single && dir == kpx_dir::fwd);
+  const V across = swap_pairs(a.v) * imaginary_parts(w.v);
+  if constexpr (plain)
+    return {a.v * real_parts(w.v) + (dir == kpx_dir::fwd ? negate_real_parts(across) : negate_imaginary_parts(across))};
+  else if constexpr (single && sizeof(V) < 32)
+    return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
+  else
+    return twiddle<dir>(w, a);
+}
+
+template <class T, class Out> struct pass_data {
+  const T *src;
+  Out out;
+  int64_t m;
+  const T *twiddles;
+};
+
+// The butterfly of as many columns as C holds, from column j of the block that begins at element `at`. Full registers
+// take two records, `apart` numbers from each other, of the data and of the twiddles. All inputs are read before the
+// first output is written: a pass may work in place.
+template <kpx_dir dir, class C, bool joined = false, class Radix, class T, class Out>
+ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
+                                   int64_t apart = 0, int64_t twiddles_apart = 0) {
+  constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
+  constexpr bool one_column = std::is_same_v<C, inum<reg<T, 2>>>;
+  constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
+  constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
+  const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
+  C x[Radix::longest];
+  const auto twiddle_at = ZELK_EACH(r) {
+    if constexpr (fixed || parts || one_column) {
+      return columns_at<C>(twiddles + (r - fixed) * record, twiddles_apart);
+    } else { // the table has column after column
+      const interleaved_source<T> row{twiddles + r * record};
+      const int64_t n = radix.length, columns[] = {0, n, 2 * n, 3 * n};
+      if constexpr (sizeof(C) == 32)
+        return C{gather(row, columns)};
+      else
+        return C{join(one_at(row), one_at(row + n))};
+    }
+  };
+  const auto take = ZELK_EACH(r) {
+    x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
+    if constexpr (!one_column) { // that is column 0, whose twiddles are 1
+      if (r > 0) x[r] = pass_twiddle<Radix, dir, joined>(twiddle_at(r), x[r]);
+    }
+  };
+  const auto give = ZELK_EACH(r) { put(pass.out, at + j + r * pass.m, apart, x[r]); };
+  for_rows(radix, take);
+  transform_rows<dir>(x, radix);
+  for_rows(radix, give);
+}
+
+// `blocks` blocks of m columns, all with the same twiddles.
+template <kpx_dir dir, class Radix, class T, class Out>
+void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles) {
+  using full = cnum<reg<T>>;
+  using full_pairs = inum<reg<T>>;
+  constexpr int g = group<T>;
+  constexpr bool in_work = std::is_same_v<Out, work_output<T>>;
+  // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
+  constexpr bool join_blocks = in_work && (sizeof(T) == 8 || (Radix::longest != 3 && Radix::longest != 13));
+  const int column = 2 * radix.twiddled_rows; // a column's numbers in the table
+  const int64_t size = radix.length * m;
+  const pass_data<T, Out> pass{src, out, m, twiddles};
+  if (join_blocks && m == g) {
+    for (int32_t b = 0; b < blocks; b += 2) // the last one may go with itself
+      butterfly_columns<dir, full, true>(radix, pass, b * size, 0, b + 1 < blocks ? 2 * size : 0);
+    return;
+  }
+  for (int64_t at = 0; at < blocks * size; at += size) {
+    int64_t j = 0;
+    if (kpx_grouped<T>(m)) {
+      for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
+      if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
+    } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
+      if (m % 2) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j++);
+      for (; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
+      if constexpr (sizeof(T) == 4) {
+        if (j < m) butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
+      }
+    }
+  }
+}
+
+// ---- first passes ----
+
+// x[q] holds output q of several transforms; the first `count` of them are written one behind the other, in the
+// working format of n.
+template <int n, class T>
+ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const inum<reg<T>> (&x)[n], int count) {
+  constexpr int together = 32 / (2 * sizeof(T)), records = 2 * n / group<T>;
+  half_reg<T> record[together][records];
+  if constexpr (sizeof(T) == 8) {
+#pragma GCC unroll 16
+    for (int q = 0; q < n; ++q) {
+      reg<T> v = x[q].v;
+      if constexpr (kpx_grouped<T>(n)) { // the real parts of q and q + 1, then their imaginary parts
+        const reg<T> a = x[q & ~1].v, b = x[q | 1].v;
+        v = q & 1 ? __builtin_shufflevector(a, b, 1, 5, 3, 7) : __builtin_shufflevector(a, b, 0, 4, 2, 6);
+      }
+      record[0][q] = low_half(v);
+      record[1][q] = high_half(v);
+    }
+  } else if constexpr (kpx_grouped<T>(n)) {
+    const auto evens = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14); };
+    const auto odds = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15); };
+#pragma GCC unroll 16
+    for (int q = 0; q < n; q += 4) {
+      const reg<T> re[2] = {evens(x[q].v, x[q + 1].v), evens(x[q + 2].v, x[q + 3].v)};
+      const reg<T> im[2] = {odds(x[q].v, x[q + 1].v), odds(x[q + 2].v, x[q + 3].v)};
+      const reg<T> out[2][2] = {{evens(re[0], re[1]), evens(im[0], im[1])}, {odds(re[0], re[1]), odds(im[0], im[1])}};
+#pragma GCC unroll 16
+      for (int i = 0; i < 4; ++i) {
+        record[i / 2][q / 2 + i % 2] = low_half(out[i / 2][i % 2]);
+        record[2 + i / 2][q / 2 + i % 2] = high_half(out[i / 2][i % 2]);
+      }
+    }
+  } else {
+#pragma GCC unroll 16
+    for (int q = 0; q + 1 < n; q += 2) {
+      const reg<double> a = reg<double>(x[q].v), b = reg<double>(x[q + 1].v);
+      const reg<T> even = reg<T>(__builtin_shufflevector(a, b, 0, 4, 2, 6));
+      const reg<T> odd = reg<T>(__builtin_shufflevector(a, b, 1, 5, 3, 7));
+      record[0][q / 2] = low_half(even);
+      record[1][q / 2] = low_half(odd);
+      record[2][q / 2] = high_half(even);
+      record[3][q / 2] = high_half(odd);
+    }
+  }
+#pragma GCC unroll 16
+  for (int i = 0; i < together; ++i) {
+    if (i == count) break;
+#pragma GCC unroll 16
+    for (int r = 0; r < records; ++r) store(to + 2 * n * i + group<T> * r, record[i][r]);
+    if constexpr (sizeof(T) == 4 && n % 2) store(to + 2 * n * (i + 1) - 2, reg<double>(x[n - 1].v)[i]);
+  }
+}
+
+template <class T> void put_transforms(const any_radix<T> &radix, T *to, const inum<reg<T>> *x, int count) {
+  for (int i = 0; i < count; ++i) {
+    for (int q = 0; q < radix.length; ++q, to += 2)
+      std::memcpy(to, reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
+  }
+}
+
+// Transforms of `radix` points: for each block and k < count, from elements order[block] + k * stride + t * stride *
+// count. They are written one behind the other.
+template <kpx_dir dir, class Radix, class T, class Source>
+void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
+                        const int32_t *order) {
+  constexpr int together = 32 / (2 * sizeof(T));
+  // A single transform left over has the last bits of half registers.
+  constexpr bool lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
+  const int64_t distance = int64_t(stride) * count;
+  for (int32_t b = 0; b < blocks; ++b) {
+    for (int32_t k = 0; k < count; k += together) {
+      const Source from = src + (order[b] + int64_t(k) * stride);
+      const int left = std::min(count - k, together);
+      if (lone && left == 1) {
+        inum<reg<T, 2>> x[Radix::longest];
+        const auto take = ZELK_EACH(t) { x[t] = {one_at(from + t * distance)}; };
+        const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
+        for_rows(radix, take);
+        transform_rows<dir>(x, radix);
+        for_rows(radix, give);
+      } else {
+        int64_t at[together]; // lanes left over repeat the last transform
+#pragma GCC unroll 4
+        for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
+        inum<reg<T>> x[Radix::longest];
+        const auto take = ZELK_EACH(t) { x[t] = {gather(from + t * distance, at)}; };
+        for_rows(radix, take);
+        transform_rows<dir>(x, radix);
+        put_transforms(radix, dst, x, left);
+      }
+      dst += 2 * radix.length * left;
+    }
+  }
+}
+
+} // namespace zelk

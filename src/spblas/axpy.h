@@ -1,0 +1,20 @@
+// y := alpha * x + y by the core library, for both integer widths: what a product with the identity comes to.
+#pragma once
+
+#include "core/zelk_core.h"
+
+namespace zelk {
+
+#define AXPY(name, I, T)                                                                                               \
+  inline void axpy(I n, T alpha, const T *x, T *y) {                                                                   \
+    static const I one = 1;                                                                                            \
+    name(&n, &alpha, x, &one, y, &one);                                                                                \
+  }
+AXPY(zelk_blas_lp64_saxpy, int32_t, float)
+AXPY(zelk_blas_lp64_daxpy, int32_t, double)
+AXPY(zelk_blas_saxpy, int64_t, float)
+AXPY(zelk_blas_daxpy, int64_t, double)
+
+#undef AXPY
+
+} // namespace zelk

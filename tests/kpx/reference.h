@@ -1,0 +1,55 @@
+// The transform by its definition, in long double.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <complex>
+#include <vector>
+
+#include "kpx/kpx.h"
+#include "tests/support/fill.h"
+#include "tests/support/guarded.h"
+
+namespace zelk::test {
+
+using exact = std::complex<long double>;
+
+// A signal and some bins of its forward transform: all of a short one, a few of a long one with their mirror images.
+template <class T> struct sample {
+  size_t n;
+  std::vector<T> re, im;
+  struct bin {
+    size_t k;
+    exact value, mirrored; // at k and at n - k
+  };
+  std::vector<bin> bins;
+  long double bound; // what rounding may add to a bin: it grows with the number of stages
+
+  explicit sample(size_t length) : n(length), re(rough_numbers<T>(n, n)), im(rough_numbers<T>(n, n + 1)) {
+    std::vector<exact> roots(n);
+    for (size_t k = 0; k < n; ++k) roots[k] = std::polar(1.0L, -2 * 3.14159265358979323846264338327950288L * k / n);
+    auto at = [&](size_t k) {
+      long double a = 0, b = 0;
+      for (size_t j = 0, turn = 0; j < n; ++j) {
+        a += re[j] * roots[turn].real() - im[j] * roots[turn].imag();
+        b += re[j] * roots[turn].imag() + im[j] * roots[turn].real();
+        turn += k;
+        if (turn >= n) turn -= n;
+      }
+      return exact(a, b);
+    };
+    random_source random(n);
+    std::vector<exact> all;
+    if (n <= 600) {
+      for (size_t k = 0; k < n; ++k) all.push_back(at(k));
+      for (size_t k = 0; k < n; ++k) bins.push_back({k, all[k], all[(n - k) % n]});
+    } else {
+      for (size_t k : {size_t(0), n / 2, size_t(random.below(n)), size_t(random.below(n))})
+        bins.push_back({k, at(k), at((n - k) % n)});
+    }
+    bound = std::numeric_limits<T>::epsilon() * (2 + std::log2((long double)n)) * std::sqrt((long double)n);
+  }
+};
+
+} // namespace zelk::test
