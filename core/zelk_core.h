@@ -3,6 +3,7 @@
 #ifndef ZELK_CORE_H
 #define ZELK_CORE_H
 
+#include "zelk_avx2/gemm.h"
 #include "zelk_avx2/level1.h"
 #include "zelk_avx2/trans.h"
 
@@ -124,6 +125,12 @@ ZELK_EXPORT void zelk_blas_lp64_dscal ZELK_LP64_SCAL_ARGS(double);
 ZELK_EXPORT void zelk_blas_lp64_cscal ZELK_LP64_SCAL_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_lp64_zscal ZELK_LP64_SCAL_ARGS(zelk_complex_double);
 
+/* ---- matrix products: arguments as in zelk_avx2/gemm.h ---- */
+
+ZELK_EXPORT void zelk_blas_sgemm ZELK_GEMM_ARGS(float);
+ZELK_EXPORT void zelk_blas_dgemm ZELK_GEMM_ARGS(double);
+ZELK_EXPORT void zelk_blas_cgemm ZELK_GEMM_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_zgemm ZELK_GEMM_ARGS(zelk_complex_double);
 /* ---- matrix copies: whole operations, with the results of the kernels on one thread ---- */
 
 ZELK_EXPORT void zelk_trans_zelk_somatcopy2_par ZELK_OMATCOPY2_ARGS(float);
