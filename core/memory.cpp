@@ -1,7 +1,10 @@
 // The allocator: aligned blocks, counted, with failures on demand. All pairs of functions share one heap.
+#include <malloc.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "core/zelk_core.h"
 #include "core/zelk_core_settings.h"
@@ -16,14 +19,41 @@ void zelk_core_refuse_allocations(int on) { refuse = on; }
 int64_t zelk_core_live_blocks() { return live_blocks; }
 int64_t zelk_core_allocations() { return allocations; }
 
+// Work areas come back call after call. Each thread keeps the last large one, or the system would take its pages away
+// and clear them anew every time. A build that watches memory must see every release.
+#ifndef __SANITIZE_ADDRESS__
+static constexpr size_t large = 1 << 20, largest = 64 << 20;
+struct kept_block {
+  void *block = nullptr;
+  ~kept_block() { std::free(block); }
+};
+static thread_local kept_block kept;
+
+static void *reuse(size_t bytes, size_t alignment) {
+  void *block = kept.block;
+  if (bytes < large || !block || malloc_usable_size(block) < bytes || uintptr_t(block) % alignment) return nullptr;
+  kept.block = nullptr;
+  return block;
+}
+static void release(void *block) {
+  const size_t size = block ? malloc_usable_size(block) : 0;
+  if (size >= large && size <= largest) std::swap(block, kept.block);
+  std::free(block);
+}
+#else
+static void *reuse(size_t, size_t) { return nullptr; }
+static void release(void *block) { std::free(block); }
+#endif
+
 void *zelk_serv_allocate(size_t bytes, int alignment) {
   if (refuse) return nullptr;
   if (successes_left >= 0 && successes_left-- == 0) return nullptr;
   // Such sizes come from mistakes, like a negative one, and the address sanitizer ends the program for them.
   if (bytes > size_t(1) << 39) return nullptr;
-  void *block;
+  const size_t unit = alignment < 16 ? 16 : alignment;
+  void *block = reuse(bytes, unit);
   // Exactly the bytes asked, so that a checked build notices one byte too many. 0 bytes get a block of their own.
-  if (posix_memalign(&block, alignment < 16 ? 16 : alignment, bytes ? bytes : 1)) return nullptr;
+  if (!block && posix_memalign(&block, unit, bytes ? bytes : 1)) return nullptr;
   ++live_blocks;
   ++allocations;
   return block;
@@ -31,7 +61,7 @@ void *zelk_serv_allocate(size_t bytes, int alignment) {
 
 void zelk_serv_deallocate(void *block) {
   if (block) --live_blocks;
-  std::free(block);
+  release(block);
 }
 
 void *zelk_serv_malloc(size_t bytes, int alignment) { return zelk_serv_allocate(bytes, alignment); }

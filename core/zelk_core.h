@@ -3,7 +3,9 @@
 #ifndef ZELK_CORE_H
 #define ZELK_CORE_H
 
+#include "zelk_avx2/gemm.h"
 #include "zelk_avx2/level1.h"
+#include "zelk_avx2/trans.h"
 
 ZELK_BEGIN
 
@@ -122,6 +124,54 @@ ZELK_EXPORT void zelk_blas_lp64_sscal ZELK_LP64_SCAL_ARGS(float);
 ZELK_EXPORT void zelk_blas_lp64_dscal ZELK_LP64_SCAL_ARGS(double);
 ZELK_EXPORT void zelk_blas_lp64_cscal ZELK_LP64_SCAL_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_lp64_zscal ZELK_LP64_SCAL_ARGS(zelk_complex_double);
+
+/* ---- matrix products: arguments as in zelk_avx2/gemm.h ---- */
+
+ZELK_EXPORT void zelk_blas_sgemm ZELK_GEMM_ARGS(float);
+ZELK_EXPORT void zelk_blas_dgemm ZELK_GEMM_ARGS(double);
+ZELK_EXPORT void zelk_blas_cgemm ZELK_GEMM_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_zgemm ZELK_GEMM_ARGS(zelk_complex_double);
+/* ---- matrix copies: whole operations, with the results of the kernels on one thread ---- */
+
+ZELK_EXPORT void zelk_trans_zelk_somatcopy2_par ZELK_OMATCOPY2_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_domatcopy2_par ZELK_OMATCOPY2_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_comatcopy2_par ZELK_OMATCOPY2_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zomatcopy2_par ZELK_OMATCOPY2_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_trans_zelk_somatadd_par ZELK_OMATADD_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_domatadd_par ZELK_OMATADD_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_comatadd_par ZELK_OMATADD_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zomatadd_par ZELK_OMATADD_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_trans_zelk_simatcopy_batch_par ZELK_IMATCOPY_BATCH_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_dimatcopy_batch_par ZELK_IMATCOPY_BATCH_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_cimatcopy_batch_par ZELK_IMATCOPY_BATCH_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zimatcopy_batch_par ZELK_IMATCOPY_BATCH_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_trans_zelk_somatcopy_batch_par ZELK_OMATCOPY_BATCH_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_domatcopy_batch_par ZELK_OMATCOPY_BATCH_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_comatcopy_batch_par ZELK_OMATCOPY_BATCH_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zomatcopy_batch_par ZELK_OMATCOPY_BATCH_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_trans_zelk_simatcopy_batch_strided_par ZELK_IMATCOPY_BATCH_STRIDED_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_dimatcopy_batch_strided_par ZELK_IMATCOPY_BATCH_STRIDED_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_cimatcopy_batch_strided_par ZELK_IMATCOPY_BATCH_STRIDED_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zimatcopy_batch_strided_par ZELK_IMATCOPY_BATCH_STRIDED_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_trans_zelk_somatcopy_batch_strided_par ZELK_OMATCOPY_BATCH_STRIDED_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_domatcopy_batch_strided_par ZELK_OMATCOPY_BATCH_STRIDED_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_comatcopy_batch_strided_par ZELK_OMATCOPY_BATCH_STRIDED_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zomatcopy_batch_strided_par ZELK_OMATCOPY_BATCH_STRIDED_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_trans_zelk_somatadd_batch_strided_par ZELK_OMATADD_BATCH_STRIDED_ARGS(float);
+ZELK_EXPORT void zelk_trans_zelk_domatadd_batch_strided_par ZELK_OMATADD_BATCH_STRIDED_ARGS(double);
+ZELK_EXPORT void zelk_trans_zelk_comatadd_batch_strided_par ZELK_OMATADD_BATCH_STRIDED_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_trans_zelk_zomatadd_batch_strided_par ZELK_OMATADD_BATCH_STRIDED_ARGS(zelk_complex_double);
+
+/* Transposes the square matrix in place and returns non-zero, or returns 0 and leaves it alone. The worker, called for
+ * every thread 0 to threads - 1, transposes the blocks of 64 bytes a side; what lies past the last whole block is the
+ * driver's own work. */
+#define ZELK_SQUARE_WORKER_ARGS(T) (size_t n, T * a, size_t lda, int thread, int threads)
+#define ZELK_SQUARE_ARGS(T) (size_t n, T * a, size_t lda, void(*worker) ZELK_SQUARE_WORKER_ARGS(T))
+
+ZELK_EXPORT int zelk_trans_zelk_simatcopy_square_t_par ZELK_SQUARE_ARGS(float);
+ZELK_EXPORT int zelk_trans_zelk_dimatcopy_square_t_par ZELK_SQUARE_ARGS(double);
+ZELK_EXPORT int zelk_trans_zelk_cimatcopy_square_t_par ZELK_SQUARE_ARGS(zelk_complex_float);
+ZELK_EXPORT int zelk_trans_zelk_zimatcopy_square_t_par ZELK_SQUARE_ARGS(zelk_complex_double);
 
 /* ---- the cache of generated kernels: 4096 lists of entries ----
  *

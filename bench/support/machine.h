@@ -73,11 +73,13 @@ template <class R> auto arithmetic_limit(double operations) {
 #pragma GCC unroll 12
     for (int j = 0; j < 12; ++j) s[j] = broadcast<V>(R(j));
     V a = broadcast<V>(R(0.5)), b = broadcast<V>(R(1));
+    asm("" : "+x"(a), "+x"(b));
     for (int64_t i = 0; i < passes; ++i) {
 #pragma GCC unroll 12
       for (int j = 0; j < 12; ++j) {
-        s[j] = fma(a, s[j], b);
-        asm("" : "+x"(s[j]));
+        V next = fma(a, s[j], b); // the array itself must stay out of the asm's sight, or it leaves the registers
+        asm("" : "+x"(next));
+        s[j] = next;
       }
     }
     V sum{};

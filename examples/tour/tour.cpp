@@ -24,6 +24,8 @@ int main() {
     void (*visit)();
   } const stops[] = {
       {"Vectors (level-1 BLAS)", tour_level1},
+      {"Matrix products", tour_gemm},
+      {"Copying, transposing and adding matrices", tour_trans},
       {"Fourier transforms", tour_transforms},
   };
   for (const auto &stop : stops) {

@@ -8,6 +8,7 @@
 
 #include <immintrin.h>
 
+#include <bit>
 #include <cstdint>
 #include <cstring>
 
@@ -139,15 +140,22 @@ template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
   }
 }
 
-// a, b, a, b ...: one complex constant for every element of a register.
-template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
-  const V x = broadcast<V>(a), y = broadcast<V>(b);
+// The real parts of x with the imaginary parts of y.
+template <class V> ZELK_INLINE V combine_parts(V x, V y) {
   if constexpr (lanes<V> == 8)
     return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
   else if constexpr (lanes<V> == 4)
     return __builtin_shufflevector(x, y, 0, 5, 2, 7);
   else
+    return V{x[0], y[1]};
+}
+
+// a, b, a, b ...: one complex constant for every element of a register.
+template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) {
+  if constexpr (lanes<V> == 2)
     return V{a, b};
+  else
+    return combine_parts(broadcast<V>(a), broadcast<V>(b));
 }
 
 template <class V> ZELK_INLINE auto low_half(V v) {
@@ -254,6 +262,31 @@ template <class V> ZELK_INLINE V fma(V a, V b, V c) {
     return V(_mm_fmadd_pd(__m128d(a), __m128d(b), __m128d(c)));
   } else {
     return V(_mm_fmadd_ps(__m128(a), __m128(b), __m128(c)));
+  }
+}
+
+// Subtracts b from the real parts of a and adds it to the imaginary ones.
+template <class V> ZELK_INLINE V add_alternating(V a, V b) {
+  if constexpr (sizeof(V) == 32 && lanes<V> == 4)
+    return V(_mm256_addsub_pd(__m256d(a), __m256d(b)));
+  else if constexpr (sizeof(V) == 32)
+    return V(_mm256_addsub_ps(__m256(a), __m256(b)));
+  else if constexpr (lanes<V> == 2)
+    return V(_mm_addsub_pd(__m128d(a), __m128d(b)));
+  else
+    return V(_mm_addsub_ps(__m128(a), __m128(b)));
+}
+
+// Flips the sign of every lane in which `signs` is negative (-0.0 does), and no other bit, be it a NaN.
+template <class V> ZELK_INLINE V flip_signs(V v, V signs) {
+  if constexpr (std::is_same_v<V, float>) {
+    return std::bit_cast<float>(std::bit_cast<uint32_t>(v) ^ (std::bit_cast<uint32_t>(signs) & 0x80000000u));
+  } else if constexpr (std::is_same_v<V, double>) {
+    return std::bit_cast<double>(std::bit_cast<uint64_t>(v) ^ (std::bit_cast<uint64_t>(signs) & uint64_t(1) << 63));
+  } else {
+    typedef int64_t words __attribute__((vector_size(sizeof(V))));
+    const V sign = broadcast<V>(lane_type<V>(-0.0));
+    return V(words(v) ^ (words(signs) & words(sign)));
   }
 }
 

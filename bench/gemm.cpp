@@ -1,0 +1,38 @@
+// Square matrix products against the fused multiply-adds that the processor can do in registers.
+#include "zelk_avx2/gemm.h"
+#include "bench/support/limits.h"
+
+using namespace zelk;
+using namespace zelk::bench;
+
+template <class T> static void square(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  const int64_t n = state.range(0);
+  auto a = buffer<T>(n * n, 0.5), b = buffer<T>(n * n, 0.25), c = buffer<T>(n * n), one = buffer<T>(1),
+       zero = buffer<T>(1, 0);
+  const double operations = 2.0 * n * n * n * parts<T> * parts<T>;
+  race(
+      state, operations,
+      [&] { gemm(letters, letters + 1, &n, &n, &n, one.get(), a.get(), &n, b.get(), &n, zero.get(), c.get(), &n); },
+      arithmetic_limit<real_of<T>>(operations));
+}
+
+template <class T> static void add(const char *type, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  for (const char *letters : {"NN", "TT"}) {
+    const std::string name = std::string("gemm/") + type + "/" + letters;
+    benchmark::RegisterBenchmark(name.c_str(), square<T>, letters, gemm)
+        ->Arg(256)
+        ->Arg(1000)
+        ->Arg(2000)
+        ->Arg(4000)
+        ->UseManualTime()
+        ->Iterations(5);
+  }
+}
+
+[[maybe_unused]] static const bool added = [] {
+  add<float>("s", zelk_blas_avx2_xsgemm);
+  add<double>("d", zelk_blas_avx2_xdgemm);
+  add<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);
+  add<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
+  return true;
+}();

@@ -1,0 +1,132 @@
+// The entries, and the road that each call takes.
+#include <algorithm>
+
+#include "blas/gemm/framework.h"
+#include "blas/gemm/six.h"
+#include "blas/gemm/small/small.h"
+#include "core/zelk_core.h"
+
+namespace zelk {
+
+namespace {
+
+// packed: the blocked driver, or the small path for a few rows or columns. unpacked: the direct driver.
+enum class road { packed, unpacked, small, six };
+
+template <class T> struct call {
+  bool a_plain, b_plain;
+  int64_t m, n, k;
+  T alpha, beta;
+};
+
+} // namespace
+
+// An unmasked floating-point exception must come from the data alone: the packed road computes nothing else.
+static bool exceptions_unmasked() { return (~_mm_getcsr() & _MM_MASK_MASK) != 0; }
+
+static bool worth_packing(const call<float> &x) { return x.alpha == 0 || std::min(x.m, x.n) >= (x.a_plain ? 72 : 56); }
+static bool worth_packing(const call<double> &x) {
+  const int64_t m = x.m, n = x.n, k = x.k;
+  if (m == k && (m == 12 || m == 9) && x.beta == 0) return false;
+  if (x.alpha == 0) return true;
+  if (k <= 128) {
+    const int64_t flatness = m * n / (m + n);
+    if (flatness <= 10) return m > 100 && (n >= 4 || k >= 4);
+    if (k <= 6 && m <= 40 && n <= 40 && (x.a_plain || !x.b_plain)) return false;
+  }
+  return std::min(m, n) >= (x.a_plain ? 72 : 56);
+}
+
+template <class T> static road choose(const call<T> &x) {
+  if constexpr (is_complex<T>) {
+    const bool tiny = std::min(x.m, x.n) >= 3 && std::max({x.m, x.n, x.k}) <= 10 && x.k >= 1 && equals(x.beta, 1);
+    return tiny ? road::small : road::packed;
+  } else {
+    if (std::is_same_v<T, double> && exceptions_unmasked()) return road::packed;
+    if (worth_packing(x)) return road::packed;
+    return x.m == 6 && x.k == 6 && x.a_plain && x.b_plain ? road::six : road::unpacked;
+  }
+}
+
+template <class T> static void gemm ZELK_GEMM_ARGS(T) {
+  if (*m < 1 || *n < 1) return;
+  const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
+  gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, load<T>(alpha), load<T>(beta));
+  const call<T> x{problem.transa_code == 0, problem.transb_code == 0, *m, *n, *k, problem.alpha, problem.beta};
+  const road way = reproducible ? road::packed : choose(x);
+  if constexpr (!is_complex<T>) {
+    if (way == road::six) {
+      gemm_six(*n, problem.alpha, a, *lda, b, *ldb, problem.beta, c, *ldc);
+      return;
+    }
+  }
+
+  zelk_gemm_matrix a_matrix = gemm_operand(*transa, *m, *k, a, *lda), b_matrix = gemm_operand(*transb, *k, *n, b, *ldb);
+  zelk_gemm_matrix c_matrix = gemm_operand('N', *m, *n, c, *ldc);
+  c_matrix.flags = 0;
+  zelk_gemm_kernel_info info;
+  gemm_init_blk_info<T>(&info.blk);
+  if (way == road::unpacked) info.blk.variant = 16;
+  gemm_initialize_kernel_info<T>(&problem, &a_matrix, &b_matrix, &info.blk, &info);
+
+  const bool thin = !x.a_plain && x.b_plain ? x.m < info.small_m : x.n < info.small_n;
+  if (equals(problem.alpha, 0)) {
+    if (!equals(problem.beta, 1)) info.beta_scaler(&c_matrix, &problem.beta);
+  } else if (way == road::small || (way == road::packed && !reproducible && thin)) {
+    info.small_path(&problem, &a_matrix, &b_matrix, &c_matrix);
+  } else {
+    info.driver(&problem, &a_matrix, &b_matrix, &c_matrix, nullptr, &info);
+  }
+}
+
+template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
+                                            const zelk_gemm_matrix *c) {
+  const auto &problem = *static_cast<gemm_problem<T> *>(problem_record);
+  gemm_small(gemm_operation_of<T>(*problem.transa), gemm_operation_of<T>(*problem.transb), c->rows, c->cols, a->cols,
+             problem.alpha, static_cast<const T *>(a->base), a->ld, static_cast<const T *>(b->base), b->ld,
+             problem.beta, static_cast<T *>(c->base), c->ld);
+}
+
+// Whether the small path is faster than packing, as measured: for few products, and for a few rows or columns, unless
+// all its sums are short.
+static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t k) {
+  const double products = double(m) * n * k;
+  if (a_plain) return products < 24 * 24 * 24 || m <= 8 || n <= 4;
+  if (products < 10 * 10 * 10) return true;
+  return k >= 16 && (b_plain ? m <= 8 || n <= 4 : m <= 2 || n == 1);
+}
+
+template <class T> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS {
+  (void)buffers, (void)info;
+  auto *problem = static_cast<gemm_problem<T> *>(problem_record);
+  const bool a_plain = problem->transa_code == 0, b_plain = problem->transb_code == 0;
+  if (a->cols > 0 && !equals(problem->alpha, 0) && small_pays(a_plain, b_plain, c->rows, c->cols, a->cols)) {
+    gemm_small_dispatch<T>(problem, a, b, c);
+    return 0;
+  }
+  zelk_gemm_kernel_info packing;
+  gemm_init_blk_info<T>(&packing.blk);
+  gemm_initialize_kernel_info<T>(problem, a, b, &packing.blk, &packing);
+  return packing.driver(problem, a, b, c, nullptr, &packing);
+}
+
+#define INSTANTIATE(T)                                                                                                 \
+  template void gemm_small_dispatch<T>(void *, const zelk_gemm_matrix *, const zelk_gemm_matrix *,                     \
+                                       const zelk_gemm_matrix *);
+INSTANTIATE(float)
+INSTANTIATE(double)
+INSTANTIATE(zelk_complex_float)
+INSTANTIATE(zelk_complex_double)
+template int gemm_direct_driver<float> ZELK_GEMM_DRIVER_ARGS;
+template int gemm_direct_driver<double> ZELK_GEMM_DRIVER_ARGS;
+
+} // namespace zelk
+
+#define GEMM(letter, T)                                                                                                \
+  void zelk_blas_avx2_x##letter##gemm ZELK_GEMM_ARGS(T) {                                                              \
+    zelk::gemm<T>(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                                       \
+  }
+GEMM(s, float)
+GEMM(d, double)
+GEMM(c, zelk_complex_float)
+GEMM(z, zelk_complex_double)

@@ -1,0 +1,60 @@
+// The framework of packed matrix products: what stands behind the records of zelk_avx2/gemm.h.
+#pragma once
+
+#include "blas/gemm/traits.h"
+
+namespace zelk {
+
+// ---- operands (operand.cpp) ----
+
+void *gemm_address_normal(int64_t i, int64_t j, const zelk_gemm_matrix *matrix);
+void *gemm_address_transposed(int64_t i, int64_t j, const zelk_gemm_matrix *matrix);
+void *gemm_panel_address(int64_t i, int64_t j, const zelk_gemm_matrix *panel);
+
+// Rows i, i + 1 ... and columns j, j + 1 ... of an operand or a packed panel.
+inline zelk_gemm_matrix block_of(const zelk_gemm_matrix &matrix, int64_t i, int64_t j, int64_t rows, int64_t cols) {
+  zelk_gemm_matrix block = matrix;
+  block.base = matrix.address(i, j, &matrix);
+  block.rows = rows;
+  block.cols = cols;
+  return block;
+}
+
+// op(X) with its shape, as the letter names it.
+template <class T> zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const T *base, int64_t ld);
+// A call of type GEMM.
+template <class T>
+gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T &alpha, const T &beta);
+
+// ---- register blocks and work panels (blocks.cpp, buffers.cpp) ----
+
+template <class T> void gemm_init_blk_info(zelk_gemm_blk_info *blk);
+template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk);
+
+// What the panels serve. A triangular solve cuts its depth at the register blocks of its triangle.
+enum class panel_use { product, solve_from_left, solve_from_right };
+void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
+                             const zelk_gemm_blk_info *blk, zelk_gemm_buffers *buffers,
+                             panel_use use = panel_use::product);
+
+// ---- routines of the kernel table ----
+
+template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *problem, const zelk_gemm_matrix *a,
+                                                    const zelk_gemm_matrix *b, const zelk_gemm_blk_info *blk,
+                                                    zelk_gemm_kernel_info *info);
+
+#define ZELK_GEMM_DRIVER_ARGS                                                                                          \
+  (void *problem_record, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c, zelk_gemm_buffers *buffers,    \
+   const zelk_gemm_kernel_info *info)
+
+// Cuts the product into blocks and packs them.
+template <class T> int gemm_driver ZELK_GEMM_DRIVER_ARGS;
+// The same for a first operand that lies packed in the caller's buffers.
+template <class T> int gemm_driver_v4 ZELK_GEMM_DRIVER_ARGS;
+// For products that may be too small or too thin to pay for packing.
+template <class T> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS;
+// Computes the whole product on the unpacked operands, without memory of its own.
+template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
+                                            const zelk_gemm_matrix *c);
+
+} // namespace zelk

@@ -1,0 +1,154 @@
+// The kernel table of each element type, and its register blocks.
+#include "blas/gemm/framework.h"
+#include "blas/gemm/kernel.h"
+#include "blas/gemm/pack.h"
+#include "core/zelk_core.h"
+
+namespace zelk {
+
+// ---- register blocks ----
+
+template <class T> void gemm_init_blk_info(zelk_gemm_blk_info *blk) {
+  blk->partition = blk->variant = blk->loop_order = blk->pack_api = 0;
+  blk->vnni = 0;
+  blk->mr = gemm_tile<T>::rows;
+  blk->nr = gemm_tile<T>::cols;
+  blk->kr = 1;
+  blk->vector_width = 32 / sizeof(T);
+  blk->check = gemm_check_blk_info<T>;
+}
+
+template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk) {
+  const bool direct = blk->variant == 16;
+  const int64_t mr = direct ? gemm_tile<T>::direct_rows : gemm_tile<T>::rows;
+  const int64_t nr = direct ? gemm_tile<T>::direct_cols : gemm_tile<T>::cols;
+  const bool was_right = blk->mr == mr && blk->nr == nr && blk->kr == 1;
+  blk->mr = mr;
+  blk->nr = nr;
+  blk->kr = 1;
+  blk->mr_padded = std::bit_ceil(uint64_t(mr));
+  blk->a_align = blk->b_align = 64 / sizeof(T);
+  if (direct) blk->partition = 4;
+  if (blk->partition == 0) blk->partition = 2;
+  if (blk->variant == 0) blk->variant = 2;
+  if (blk->loop_order == 0) blk->loop_order = zelk_gemm_order_mkn;
+  return was_right;
+}
+
+template <class T> static int map_thread(const zelk_gemm_thread_mapping *mapping, zelk_gemm_blk_info *blk) {
+  constexpr int32_t variants[] = {2, 4, 0, 32, 0, 16};
+  gemm_init_blk_info<T>(blk);
+  if (mapping->kernel < sizeof variants / sizeof *variants) blk->variant = variants[mapping->kernel];
+  return blk->check(blk);
+}
+
+// ---- routines behind the slots ----
+
+static void scale(const zelk_gemm_matrix *c, const float *beta) {
+  zelk_blas_avx2_sgemm_mscale(&c->rows, &c->cols, beta, static_cast<float *>(c->base), &c->ld);
+}
+static void scale(const zelk_gemm_matrix *c, const double *beta) {
+  zelk_blas_avx2_dgemm_mscale(&c->rows, &c->cols, beta, static_cast<double *>(c->base), &c->ld);
+}
+static void scale(const zelk_gemm_matrix *c, const zelk_complex_float *beta) {
+  zelk_blas_avx2_cgemm_mscale(&c->rows, &c->cols, beta, static_cast<zelk_complex_float *>(c->base), &c->ld);
+}
+static void scale(const zelk_gemm_matrix *c, const zelk_complex_double *beta) {
+  zelk_blas_avx2_zgemm_mscale(&c->rows, &c->cols, beta, static_cast<zelk_complex_double *>(c->base), &c->ld);
+}
+template <class T> static void kinfo_mscale(const zelk_gemm_matrix *c, const void *beta) {
+  scale(c, static_cast<const T *>(beta));
+}
+
+template <class T, lie how, bool conjugates>
+static void kinfo_pack_a(const zelk_gemm_matrix *block, zelk_gemm_matrix *panel, const void *scale, const int64_t *) {
+  panel->rows = block->cols;
+  panel->cols = block->rows;
+  gemm_pack<T, how, gemm_tile<T>::rows>(panel->rows, panel->cols, static_cast<const T *>(block->base), block->ld,
+                                        *static_cast<const T *>(scale), conjugates, static_cast<T *>(panel->base));
+}
+
+template <class T, lie how, bool conjugates>
+static void kinfo_pack_b(const zelk_gemm_matrix *block, zelk_gemm_matrix *panel, const void *scale, const int64_t *) {
+  panel->rows = block->rows;
+  panel->cols = block->cols;
+  gemm_pack<T, how, gemm_tile<T>::cols>(panel->rows, panel->cols, static_cast<const T *>(block->base), block->ld,
+                                        *static_cast<const T *>(scale), conjugates, static_cast<T *>(panel->base));
+}
+
+template <class T, term_order order> static void kinfo_kernel(const void *, const zelk_gemm_matrix *a,
+                                                              const zelk_gemm_matrix *b, const void *beta,
+                                                              const zelk_gemm_matrix *c, const int64_t *) {
+  const bool adds = !equals(*static_cast<const T *>(beta), 0);
+  gemm_kernel(c->rows, c->cols, a->rows, static_cast<const T *>(a->base), static_cast<const T *>(b->base),
+              static_cast<T *>(c->base), c->ld, adds, order);
+}
+
+// ---- the table ----
+
+template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *problem, const zelk_gemm_matrix *a,
+                                                    const zelk_gemm_matrix *b, const zelk_gemm_blk_info *blk,
+                                                    zelk_gemm_kernel_info *info) {
+  // Transposed counts before conjugated; real elements have no conjugates.
+  constexpr auto form = [](const zelk_gemm_matrix *x) {
+    if (x->flags & zelk_gemm_transposed) return 1;
+    return x->flags & zelk_gemm_conjugated ? 1 + is_complex<T> : 0;
+  };
+  constexpr zelk_gemm_packer *a_packs[] = {kinfo_pack_a<T, lie::side_by_side, false>,
+                                           kinfo_pack_a<T, lie::a_column_apart, false>,
+                                           kinfo_pack_a<T, lie::a_column_apart, is_complex<T>>};
+  constexpr zelk_gemm_packer *b_packs[] = {kinfo_pack_b<T, lie::a_column_apart, false>,
+                                           kinfo_pack_b<T, lie::side_by_side, false>,
+                                           kinfo_pack_b<T, lie::side_by_side, is_complex<T>>};
+
+  zelk_gemm_kernel_info table = {};
+  const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
+  table.blk = *blk;
+  table.blk.check(&table.blk);
+  table.small_m = gemm_problem_of<T>::small_m;
+  table.small_n = gemm_tile<T>::cols;
+  table.small_k = 4;
+  table.beta_scaler = kinfo_mscale<T>;
+  // Symmetric and triangular operands will bring packs, kernels and drivers of their own.
+  if (problem->type == zelk_gemm_gemm || problem->type > zelk_gemm_gemmt) {
+    if (problem->type == zelk_gemm_gemm) table.name = gemm_problem_of<T>::name;
+    table.small_path = gemm_small_dispatch<T>;
+    table.kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
+    table.pack_a = a_packs[form(a)];
+    table.pack_b = b_packs[form(b)];
+    table.driver = table.blk.variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
+    if constexpr (!is_complex<T>) {
+      if (table.blk.variant == 16 && problem->type == zelk_gemm_gemm) {
+        table.pack_a = table.pack_b = nullptr;
+        table.driver = gemm_direct_driver<T>;
+      }
+    }
+  }
+  *info = table;
+}
+
+#define INSTANTIATE(T)                                                                                                 \
+  template void gemm_init_blk_info<T>(zelk_gemm_blk_info *);                                                           \
+  template void gemm_initialize_kernel_info<T>(const gemm_problem<T> *, const zelk_gemm_matrix *,                      \
+                                               const zelk_gemm_matrix *, const zelk_gemm_blk_info *,                   \
+                                               zelk_gemm_kernel_info *);
+INSTANTIATE(float)
+INSTANTIATE(double)
+INSTANTIATE(zelk_complex_float)
+INSTANTIATE(zelk_complex_double)
+
+} // namespace zelk
+
+#define TABLE(letter, T)                                                                                               \
+  void zelk_blas_avx2_##letter##gemm_initialize_kernel_info ZELK_GEMM_INFO_ARGS(zelk_gemm_problem_##letter) {          \
+    (void)c;                                                                                                           \
+    zelk::gemm_initialize_kernel_info<T>(problem, a, b, blk, info);                                                    \
+  }                                                                                                                    \
+  int zelk_blas_avx2_##letter##gemm_map_thread_to_kernel ZELK_GEMM_MAPPING_ARGS {                                      \
+    return zelk::map_thread<T>(mapping, blk);                                                                          \
+  }                                                                                                                    \
+  int zelk_blas_avx2_##letter##gemm_api_support() { return 4; }
+TABLE(s, float)
+TABLE(d, double)
+TABLE(c, zelk_complex_float)
+TABLE(z, zelk_complex_double)

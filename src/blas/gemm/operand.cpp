@@ -1,0 +1,67 @@
+// The records that describe a call.
+#include "blas/gemm/framework.h"
+
+namespace zelk {
+
+void *gemm_address_normal(int64_t i, int64_t j, const zelk_gemm_matrix *matrix) {
+  return static_cast<char *>(matrix->base) + (i + j * matrix->ld) * matrix->elem_size;
+}
+
+void *gemm_address_transposed(int64_t i, int64_t j, const zelk_gemm_matrix *matrix) {
+  return gemm_address_normal(j, i, matrix);
+}
+
+void *gemm_panel_address(int64_t i, int64_t j, const zelk_gemm_matrix *panel) {
+  const int64_t depth = (panel->rows + panel->panel_kr - 1) / panel->panel_kr * panel->panel_kr;
+  return static_cast<char *>(panel->base) + (i * panel->panel_mnr + j * depth) * panel->elem_size;
+}
+
+static int32_t transposition_code(char letter) {
+  switch (letter & ~0x20) {
+  case 'N':
+    return 0;
+  case 'T':
+    return 1;
+  case 'C':
+    return 2;
+  default:
+    return -1;
+  }
+}
+
+template <class T> zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const T *base, int64_t ld) {
+  const int32_t code = transposition_code(letter);
+  zelk_gemm_matrix matrix = {};
+  matrix.base = const_cast<T *>(base);
+  matrix.rows = matrix.panel_rows = rows;
+  matrix.cols = cols;
+  matrix.ld = ld;
+  matrix.elem_size = sizeof(T);
+  matrix.flags = code < 0 ? 0 : 1 << code;
+  matrix.address = code == 0 ? gemm_address_normal : gemm_address_transposed;
+  return matrix;
+}
+
+template <class T>
+gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T &alpha, const T &beta) {
+  gemm_problem<T> problem = {};
+  problem.transa = transa;
+  problem.transb = transb;
+  problem.alpha = alpha;
+  problem.beta = beta;
+  problem.side_code = problem.uplo_code = problem.diag_code = 2;
+  problem.transa_code = transposition_code(*transa);
+  problem.transb_code = transposition_code(*transb);
+  problem.type = zelk_gemm_gemm;
+  return problem;
+}
+
+#define INSTANTIATE(T)                                                                                                 \
+  template zelk_gemm_matrix gemm_operand(char, int64_t, int64_t, const T *, int64_t);                                  \
+  template gemm_problem<T> gemm_problem_for(const char *, const char *, const T &, const T &);
+INSTANTIATE(float)
+INSTANTIATE(double)
+INSTANTIATE(zelk_complex_float)
+INSTANTIATE(zelk_complex_double)
+
+} // namespace zelk

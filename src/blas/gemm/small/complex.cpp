@@ -1,0 +1,276 @@
+// Small products of complex matrices. With A as it is, and with A transposed and B conjugated, elements of C take
+// multiples of A's elements; in all other cases each is a dot product.
+#include "blas/gemm/small/small.h"
+#include "simd/transpose.h"
+
+namespace zelk {
+
+namespace {
+
+// Complex numbers with their parts in registers of their own, or in scalars.
+template <class V> struct split { V re, im; };
+template <class V> ZELK_INLINE split<V> operator+(split<V> x, split<V> y) { return {x.re + y.re, x.im + y.im}; }
+template <class R> ZELK_INLINE split<R> splitted(const complex_of<R> &x) { return {x.re, x.im}; }
+
+// Full registers keep their elements in an order of their own, the same for all: lane i holds element lane_order(i).
+// It spares a step at every load. in_order() gives the lanes the order of memory.
+template <class V> constexpr int lane_order(int i) {
+  const int a = i / 2 % 2, b = lanes<V> == 8 ? i / 4 : i % 2;
+  return lanes<V> == 8 ? i % 2 + 4 * a + 2 * b : 2 * b + a;
+}
+
+template <class V, class T> ZELK_INLINE split<V> read(const unaligned<T> *p) {
+  if constexpr (lanes<V> == 1) {
+    const T x = *p;
+    return {x.re, x.im};
+  } else {
+    const V low = load<V>(p), high = load<V>(p + lanes<V> / 2);
+    if constexpr (lanes<V> == 8)
+      return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
+              __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
+    else
+      return {__builtin_shufflevector(low, high, 0, 4, 2, 6), __builtin_shufflevector(low, high, 1, 5, 3, 7)};
+  }
+}
+template <class V, class T> ZELK_INLINE void write(unaligned<T> *p, split<V> x) {
+  if constexpr (lanes<V> == 1) {
+    *p = T{x.re, x.im};
+  } else if constexpr (lanes<V> == 8) {
+    store(p, __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13));
+    store(p + 4, __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15));
+  } else {
+    store(p, __builtin_shufflevector(x.re, x.im, 0, 4, 2, 6));
+    store(p + 2, __builtin_shufflevector(x.re, x.im, 1, 5, 3, 7));
+  }
+}
+template <class V> ZELK_INLINE V in_order(V v) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(v, v, 0, 1, 4, 5, 2, 3, 6, 7);
+  else
+    return __builtin_shufflevector(v, v, 0, 2, 1, 3);
+}
+
+// alpha * x, with one product of each part fused into its sum or with both rounded.
+template <class R> split<R> times(split<R> alpha, split<R> x, bool fuses) {
+  const R re = alpha.re * x.re, im = alpha.re * x.im;
+  if (fuses) return {fma(-alpha.im, x.im, re), fma(alpha.im, x.re, im)};
+  return {re - alpha.im * x.im, im + alpha.im * x.re};
+}
+
+} // namespace
+
+// ---- elements of C take multiples of A's ----
+
+namespace {
+
+// Columns of op(A) over the rows of one register. A as it is: they are contiguous.
+template <class V, class T> struct plain_rows {
+  const unaligned<T> *a;
+  int64_t right;
+  ZELK_INLINE split<V> one(int64_t l) const { return read<V>(a + l * right); }
+  template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
+#pragma GCC unroll 8
+    for (int q = 0; q < n; ++q) x[q] = one(l + q);
+  }
+};
+
+// A transposed: the rows are contiguous, and turn into columns in registers.
+template <class V, class T> struct transposed_rows {
+  const unaligned<T> *a;
+  int64_t down;
+  ZELK_INLINE split<V> one(int64_t l) const {
+    split<V> x;
+    for (int i = 0; i < lanes<V>; ++i) {
+      const T element = a[l + lane_order<V>(i) * down];
+      x.re[i] = element.re;
+      x.im[i] = element.im;
+    }
+    return x;
+  }
+  template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
+    constexpr int w = lanes<V>;
+#pragma GCC unroll 2
+    for (int tile = 0; tile < n; tile += w) {
+      V re[w], im[w];
+#pragma GCC unroll 8
+      for (int i = 0; i < w; ++i) {
+        const split<V> row = read<V>(a + l + tile + lane_order<V>(i) * down);
+        re[i] = row.re;
+        im[i] = row.im;
+      }
+      transpose(re);
+      transpose(im);
+#pragma GCC unroll 8
+      for (int q = 0; q < w; ++q) x[tile + lane_order<V>(q)] = {re[q], im[q]};
+    }
+  }
+};
+
+// Whether the last product of a group, or of a single term, is rounded by itself in these rows.
+struct row_rounding {
+  bool group, single;
+};
+
+} // namespace
+
+// Adds columns of op(A) times `factor` to one register of rows: `group` columns with one sum for what is subtracted,
+// then single ones.
+template <int group, class V, class Rows, class R>
+static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *factor, const Rows &a, row_rounding rounds) {
+  int64_t l = 0;
+  for (; depth - l >= group; l += group) {
+    split<V> x[group];
+    a.several(l, x);
+    V minus = {};
+#pragma GCC unroll 8
+    for (int q = 0; q < group; ++q) {
+      const V re = broadcast<V>(factor[l + q].re), im = broadcast<V>(factor[l + q].im);
+      sum.re = fma(re, x[q].re, sum.re);
+      minus = q == 0 ? im * x[q].im : fma(im, x[q].im, minus);
+      sum.im = fma(im, x[q].re, sum.im);
+      sum.im = q == group - 1 && rounds.group ? sum.im + re * x[q].im : fma(re, x[q].im, sum.im);
+    }
+    sum.re = sum.re - minus;
+  }
+  for (; l < depth; ++l) {
+    const split<V> x = a.one(l);
+    const V re = broadcast<V>(factor[l].re), im = broadcast<V>(factor[l].im);
+    sum = {fma(re, x.re, sum.re), fma(im, x.re, sum.im)};
+    if (rounds.single)
+      sum = {sum.re - im * x.im, sum.im + re * x.im};
+    else
+      sum = {fma(-im, x.im, sum.re), fma(re, x.im, sum.im)};
+  }
+  return sum;
+}
+
+// `group`: 4 with A as it is, 8 with A transposed.
+template <int group, class T> static void update(const small_product<T> &x, bool conjugates_b) {
+  using R = real_of<T>;
+  using V = reg<R>;
+  constexpr bool plain = group == 4;
+  constexpr int w = lanes<V>, most = 64; // factors formed at a time
+  const split<R> alpha = splitted<R>(x.alpha), beta = splitted<R>(x.beta);
+  const bool clears = equals(x.beta, 0), keeps = equals(x.beta, 1);
+  const int64_t m = x.m;
+  split<R> factor[most];
+
+  for (int64_t j = 0; j < x.n; ++j) {
+    const unaligned<T> *b = x.factors(j);
+    int64_t start = 0;
+    do {
+      const int64_t depth = std::min<int64_t>(most, x.k - start);
+      for (int64_t l = 0; l < depth; ++l) {
+        split<R> element = read<R>(b + (start + l) * x.step());
+        if (conjugates_b) element.im = -element.im;
+        const bool in_group = l < depth / group * group;
+        factor[l] = times(alpha, element, in_group ? !plain || l % group < group - 1 : conjugates_b);
+      }
+      const auto add = [&]<class W>(W, int64_t i, const auto &rows, row_rounding rounds) {
+        split<W> sum = {};
+        if (start > 0 || !clears) sum = read<W>(x.result(i, j));
+        if (start == 0 && !clears && !keeps) {
+          const W re = broadcast<W>(beta.re), im = broadcast<W>(beta.im);
+          sum = {fma(sum.re, re, -(sum.im * im)), fma(re, sum.im, sum.re * im)};
+        }
+        write(x.result(i, j), add_multiples<group>(sum, depth, factor, rows, rounds));
+      };
+      int64_t i = 0;
+      if constexpr (plain) {
+        for (; m - i >= w; i += w) add(V{}, i, plain_rows<V, T>{x.column_from(i, start), x.lda}, {});
+        for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{x.column_from(i, start), x.lda}, {true, i >= m / 4 * 4});
+      } else {
+        for (; m - i >= w; i += w) add(V{}, i, transposed_rows<V, T>{x.row_of_transpose(i) + start, x.lda}, {});
+        for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{x.row_of_transpose(i) + start, 1}, {});
+      }
+      start += most;
+    } while (start < x.k);
+  }
+}
+
+// ---- dot products ----
+
+namespace {
+enum class conjugated { neither, left, both };
+}
+
+template <conjugated which, class V> ZELK_INLINE void add_term(split<V> &sum, split<V> a, split<V> b) {
+  if constexpr (which == conjugated::left) {
+    sum.re = (sum.re + a.re * b.re) + a.im * b.im;
+    sum.im = sum.im + fma(a.re, b.im, -(a.im * b.re));
+  } else {
+    sum.re = sum.re + fma(a.re, b.re, -(a.im * b.im));
+    if constexpr (which == conjugated::both)
+      sum.im = sum.im - fma(a.im, b.re, a.re * b.im);
+    else
+      sum.im = (sum.im + a.im * b.re) + a.re * b.im;
+  }
+}
+
+// `in_pair`: single precision rounds rows that it computes in pairs unlike others.
+template <class T, class R>
+static void store_dot(const small_product<T> &x, int64_t i, int64_t j, split<R> sum, bool in_pair) {
+  const T alpha = x.alpha, beta = x.beta;
+  split<R> u = {fma(alpha.re, sum.re, -(alpha.im * sum.im)), fma(alpha.im, sum.re, alpha.re * sum.im)};
+  if (!equals(beta, 0)) {
+    const split<R> old = read<R>(x.result(i, j));
+    u = {fma(beta.re, old.re, u.re), fma(beta.im, old.re, u.im)};
+    if (in_pair || std::is_same_v<R, double>)
+      u = {u.re - old.im * beta.im, u.im + old.im * beta.re};
+    else
+      u = {fma(-beta.im, old.im, u.re), fma(beta.re, old.im, u.im)};
+  }
+  write(x.result(i, j), u);
+}
+
+// Some rows of column j. The lanes of V take the terms in turn.
+template <conjugated which, class V, int rows, class T>
+static void dots(const small_product<T> &x, int64_t i, int64_t j) {
+  using R = real_of<T>;
+  constexpr int w = lanes<V>;
+  const unaligned<T> *a = x.row_of_transpose(i), *b = x.factors(j);
+  const int64_t lda = x.lda, whole = x.k / w * w, paired = x.b_plain ? x.m / 2 * 2 : 0;
+  split<V> sum[rows] = {};
+  side_by_side(whole, b, x.step(), [&](int64_t start, int64_t count, const unaligned<T> *column) {
+    for (int64_t l = 0; l < count; l += w) {
+      const split<V> vb = read<V>(column + l);
+#pragma GCC unroll 4
+      for (int p = 0; p < rows; ++p) add_term<which>(sum[p], read<V>(a + start + l + p * lda), vb);
+    }
+  });
+#pragma GCC unroll 4
+  for (int p = 0; p < rows; ++p) {
+    split<R> total = {fold_all(in_order(sum[p].re)), fold_all(in_order(sum[p].im))};
+    for (int64_t l = whole; l < x.k; ++l) add_term<which>(total, read<R>(a + l + p * lda), read<R>(b + l * x.step()));
+    store_dot(x, i + p, j, total, i + p < paired);
+  }
+}
+
+template <conjugated which, class V, class T> static void dot_products(const small_product<T> &x) {
+  for (int64_t j = 0; j < x.n; ++j) for_strips<4>(x.m, [&](int64_t i, auto rows) { dots<which, V, rows>(x, i, j); });
+}
+
+template <class T> void gemm_small(gemm_operation op_a, gemm_operation op_b, int64_t m, int64_t n, int64_t k,
+                                   const T &alpha, const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta,
+                                   T *c, int64_t ldc) {
+  using R = real_of<T>;
+  const bool a_conjugated = op_a == gemm_operation::conjugated, b_conjugated = op_b == gemm_operation::conjugated;
+  const bool b_plain = op_b == gemm_operation::plain;
+  const small_product<T> x = {m, n, k, alpha, beta, anywhere(a), lda, anywhere(b), ldb, b_plain, anywhere(c), ldc};
+  if (op_a == gemm_operation::plain)
+    update<4>(x, b_conjugated);
+  else if (b_conjugated)
+    a_conjugated ? dot_products<conjugated::both, reg<R>>(x) : update<8>(x, true);
+  else if (b_plain)
+    a_conjugated ? dot_products<conjugated::left, reg<R>>(x) : dot_products<conjugated::neither, reg<R>>(x);
+  else // four lanes in both precisions
+    a_conjugated ? dot_products<conjugated::left, reg<R, 4>>(x) : dot_products<conjugated::neither, reg<R, 4>>(x);
+}
+
+#define GEMM_SMALL(T)                                                                                                  \
+  template void gemm_small(gemm_operation, gemm_operation, int64_t, int64_t, int64_t, const T &, const T *, int64_t,   \
+                           const T *, int64_t, const T &, T *, int64_t);
+GEMM_SMALL(zelk_complex_float)
+GEMM_SMALL(zelk_complex_double)
+
+} // namespace zelk

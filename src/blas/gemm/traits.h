@@ -1,0 +1,93 @@
+// What an element type decides in a matrix product. Everything else is written once for all four.
+#pragma once
+
+#include <bit>
+
+#include "simd/reg.h"
+#include "zelk_avx2/gemm.h"
+
+namespace zelk {
+
+// Sizes follow from the sixteen registers. A tile of C is three registers high and four real columns wide: twelve sums,
+// three registers of A and one part of B. A complex column counts twice, once for each part of B.
+template <class T> struct gemm_tile {
+  static constexpr int rows = 96 / sizeof(T), cols = 4 / parts<T>;
+  // The block that unpacked products use.
+  static constexpr int direct_rows = 64 / sizeof(T), direct_cols = 6 / parts<T>;
+};
+
+template <class T> struct gemm_problem_of;
+template <> struct gemm_problem_of<float> {
+  using type = zelk_gemm_problem_s;
+  static constexpr const char *name = "SGEMM";
+  static constexpr int64_t small_m = 12;
+};
+template <> struct gemm_problem_of<double> {
+  using type = zelk_gemm_problem_d;
+  static constexpr const char *name = "DGEMM";
+  static constexpr int64_t small_m = 8;
+};
+template <> struct gemm_problem_of<zelk_complex_float> {
+  using type = zelk_gemm_problem_c;
+  static constexpr const char *name = "CGEMM";
+  static constexpr int64_t small_m = 8;
+};
+template <> struct gemm_problem_of<zelk_complex_double> {
+  using type = zelk_gemm_problem_z;
+  static constexpr const char *name = "ZGEMM";
+  static constexpr int64_t small_m = 6;
+};
+template <class T> using gemm_problem = typename gemm_problem_of<T>::type;
+
+// Real numbers and complex ones alike: a NaN equals nothing.
+template <class T> inline bool equals(const T &x, real_of<T> value) {
+  if constexpr (is_complex<T>)
+    return x.re == value && x.im == 0;
+  else
+    return x == value;
+}
+template <class T> inline T number(real_of<T> value) {
+  if constexpr (is_complex<T>)
+    return {value, 0};
+  else
+    return value;
+}
+
+// A register of `count` elements; one real element is a scalar.
+template <class T, int count> using elements = reg<real_of<T>, count * parts<T>>;
+
+// scale * x for whole elements, every product and every sum rounded.
+template <class T, class V> ZELK_INLINE V rounded_product(V x, const T &scale) {
+  if constexpr (is_complex<T>)
+    return x * broadcast<V>(scale.re) + swap_pairs(x) * broadcast_pair<V>(-scale.im, scale.im);
+  else
+    return x * broadcast<V>(scale);
+}
+
+// The first `count` lanes from memory, and the first one again in all others: what is computed there besides raises no
+// exception of its own.
+template <class V> ZELK_INLINE V load_repeating(const void *p, int64_t count) {
+  typedef std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t> words __attribute__((vector_size(sizeof(V))));
+  const V part = load_part<V>(p, count);
+  return words(lane_mask<lane_type<V>>(count)) ? part : broadcast<V>(part[0]);
+}
+
+namespace detail {
+template <int width, class Body> ZELK_INLINE void for_last_strips(int64_t at, int64_t extent, const Body &body) {
+  if (extent - at >= width) {
+    body(at, std::integral_constant<int, width>{});
+    at += width;
+  }
+  if constexpr (width > 1) for_last_strips<width / 2>(at, extent, body);
+}
+} // namespace detail
+
+// Calls body(start, width) for the strips into which packed panels cut an extent: as many of `unit` as fit, then one
+// for each binary digit of the rest, the largest first. The width is a constant.
+template <int unit, class Body> ZELK_INLINE void for_strips(int64_t extent, const Body &body) {
+  int64_t at = 0;
+  for (; extent - at >= unit; at += unit) body(at, std::integral_constant<int, unit>{});
+  if constexpr (unit > 1) detail::for_last_strips<int(std::bit_floor(unsigned(unit - 1)))>(at, extent, body);
+}
+
+} // namespace zelk

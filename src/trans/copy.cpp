@@ -1,0 +1,131 @@
+// Copies and transpositions out of place.
+#include <bit>
+
+#include "core/zelk_core.h"
+#include "trans/trans.h"
+
+namespace zelk::trans {
+
+// Copies nothing when a pointer is null, or when the bytes don't fit.
+static void trans_bounded_copy(void *to, size_t size, const void *from, size_t count) {
+  if (to && from && count <= size) std::memmove(to, from, count);
+}
+
+// Halves n positions down to pieces of at most four.
+template <class Visit> static void halve(int64_t first, int64_t n, const Visit &visit) {
+  if (n <= 4) {
+    visit(first, n);
+  } else {
+    halve(first, n / 2, visit);
+    halve(first + n / 2, n - n / 2, visit);
+  }
+}
+
+// Double-complex elements are scaled in groups of four consecutive ones of a line, and those outside a group round
+// otherwise. In a copy the groups follow each other from the line's start; in a transposition they are the pieces of
+// four that halving the line gives.
+template <bool transposes, bool conjugates>
+static void scale_in_groups(int64_t lines, int64_t length, zelk_complex_double alpha,
+                            matrix<const zelk_complex_double> a, matrix<zelk_complex_double> b) {
+  using T = zelk_complex_double;
+  using source = operand<transposes ? reading::across : reading::along, T>;
+  const auto run = [&](int64_t line, int64_t height, int64_t first, int64_t n, bool grouped) {
+    const matrix<const T> from = a.from(line, first);
+    const matrix<T> to = transposes ? b.from(first, line) : b.from(line, first);
+    if (transposes) std::swap(height, n);
+    if (grouped)
+      walk(height, n, to, scaled<T, conjugates>{alpha}, source(from));
+    else
+      walk(height, n, to, scaled<T, conjugates, rounding::by_part>{alpha}, source(from));
+  };
+  if (!transposes) {
+    run(0, lines, 0, length / 4 * 4, true);
+    run(0, lines, length / 4 * 4, length % 4, false);
+    return;
+  }
+  // Only a power of 2 has nothing but pieces of four. Otherwise a few lines at a time go through all pieces.
+  const int64_t lines_at_once = length >= 4 && std::has_single_bit(uint64_t(length)) ? lines : 16;
+  for (int64_t line = 0; line < lines; line += lines_at_once) {
+    const int64_t height = std::min(lines_at_once, lines - line);
+    int64_t start = 0; // pieces of one kind in a row are one run
+    bool grouped = false;
+    halve(0, length, [&](int64_t first, int64_t n) {
+      if (grouped == (n == 4)) return;
+      run(line, height, start, first - start, grouped);
+      start = first;
+      grouped = !grouped;
+    });
+    run(line, height, start, length - start, grouped);
+  }
+}
+
+template <bool transposes, bool conjugates, class T>
+static void scale(int64_t lines, int64_t length, T alpha, matrix<const T> a, matrix<T> b) {
+  if constexpr (sizeof(T) == 16)
+    scale_in_groups<transposes, conjugates>(lines, length, alpha, a, b);
+  else if constexpr (transposes)
+    walk(length, lines, b, scaled<T, conjugates>{alpha}, operand<reading::across, T>(a));
+  else
+    walk(lines, length, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
+}
+
+template <class T> static void omatcopy2_seq ZELK_OMATCOPY2_ARGS(T) {
+  const operation op = operation::of<T>(trans);
+  if (!op.known || !(by_columns(ordering) || by_rows(ordering))) return;
+  const auto [lines, length] = extent(ordering, rows, cols);
+  const matrix<const T> from = {a, int64_t(lda), int64_t(stridea)};
+  const matrix<T> to = {b, int64_t(ldb), int64_t(strideb)};
+  const operand<reading::across, T> turned(from);
+  const bool one = is_one(alpha);
+
+  if (op.transposes && one && !op.conjugates) {
+    walk(length, lines, to, moved{}, turned);
+  } else if (!op.conjugates) {
+    const bool without_gaps = stridea == 1 && strideb == 1 && from.line == length && to.line == length;
+    if (!op.transposes && one && without_gaps)
+      trans_bounded_copy(b, lines * length * sizeof(T), a, lines * length * sizeof(T));
+    else
+      op.transposes ? scale<true, false>(lines, length, alpha, from, to)
+                    : scale<false, false>(lines, length, alpha, from, to);
+  } else if constexpr (is_complex<T>) {
+    if (op.transposes && one)
+      walk(length, lines, to, conjugated{}, turned);
+    else
+      op.transposes ? scale<true, true>(lines, length, alpha, from, to)
+                    : scale<false, true>(lines, length, alpha, from, to);
+  }
+}
+
+} // namespace zelk::trans
+
+using namespace zelk::trans;
+
+// Batches of one matrix are a matrix; others, and large matrices, are the core library's to share out.
+#define OMATCOPY(t, T)                                                                                                 \
+  void zelk_trans_avx2_zelk_##t##omatcopy2_seq ZELK_OMATCOPY2_ARGS(T) {                                                \
+    omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                               \
+  }                                                                                                                    \
+  void zelk_trans_avx2_zelk_##t##omatcopy2 ZELK_OMATCOPY2_ARGS(T) {                                                    \
+    if (rows == 0 || cols == 0) return;                                                                                \
+    const auto copy = worth_sharing<T>(rows, cols, 32768) ? zelk_trans_zelk_##t##omatcopy2_par : omatcopy2_seq<T>;     \
+    copy(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);                                        \
+  }                                                                                                                    \
+  void zelk_trans_avx2_zelk_##t##omatcopy ZELK_OMATCOPY_ARGS(T) {                                                      \
+    zelk_trans_avx2_zelk_##t##omatcopy2(ordering, trans, rows, cols, alpha, a, lda, 1, b, ldb, 1);                     \
+  }                                                                                                                    \
+  void zelk_trans_avx2_zelk_##t##omatcopy_batch ZELK_OMATCOPY_BATCH_ARGS(T) {                                          \
+    if (group_count != 0)                                                                                              \
+      zelk_trans_zelk_##t##omatcopy_batch_par(ordering, trans, rows, cols, alpha, a, lda, b, ldb, group_count,         \
+                                              group_size);                                                             \
+  }                                                                                                                    \
+  void zelk_trans_avx2_zelk_##t##omatcopy_batch_strided ZELK_OMATCOPY_BATCH_STRIDED_ARGS(T) {                          \
+    if (batch_size == 1)                                                                                               \
+      zelk_trans_avx2_zelk_##t##omatcopy(ordering, trans, rows, cols, alpha, a, lda, b, ldb);                          \
+    else if (batch_size != 0)                                                                                          \
+      zelk_trans_zelk_##t##omatcopy_batch_strided_par(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb,     \
+                                                      strideb, batch_size);                                            \
+  }
+OMATCOPY(s, float)
+OMATCOPY(d, double)
+OMATCOPY(c, zelk_complex_float)
+OMATCOPY(z, zelk_complex_double)

@@ -1,0 +1,94 @@
+// Matrices scaled, respaced and transposed in their own storage, without work memory.
+#include "core/zelk_core.h"
+#include "trans/trans.h"
+
+namespace zelk::trans {
+
+// The leading dimension changes from lda to ldb. When the lines move apart, the walk goes backwards, so that it never
+// overtakes itself.
+template <class T, class F>
+static void respace(int64_t lines, int64_t length, T *ab, int64_t lda, int64_t ldb, const F f) {
+  matrix<T> from = {ab, lda}, to = {ab, ldb};
+  if (lda < ldb) {
+    from = {from.from(lines - 1, length - 1).p, -lda, -1};
+    to = {to.from(lines - 1, length - 1).p, -ldb, -1};
+  }
+  walk(lines, length, to, f, operand<reading::along, T>({from.p, from.line, from.step}));
+}
+
+// Transposes by following the cycles of the permutation: the element at position p of the source belongs at next(p). A
+// cycle is moved when the loop meets its first element of the source. Positions in the gaps take part in the
+// permutation, but are neither read nor written.
+template <class T, class F>
+static void follow_cycles(size_t lines, size_t length, T *ab, size_t lda, size_t ldb, const F f) {
+  using E = reg<real_of<T>, parts<T>>;
+  const auto next = [=](size_t p) { return p % lda * ldb + p / lda; };
+  const auto in_source = [=](size_t p) { return p % lda < length && p / lda < lines; };
+  for (size_t i = 0; i < lines; ++i) {
+    for (size_t j = 0; j < length; ++j) {
+      const size_t first = i * lda + j;
+      size_t p = next(first);
+      while (p > first || p % lda >= length) p = next(p);
+      if (p != first) continue; // moved before
+      E carried = load<E>(ab + first);
+      bool carries = true;
+      do {
+        p = next(p);
+        const bool follows = in_source(p);
+        const E found = follows ? load<E>(ab + p) : E{};
+        if (carries) store<E>(ab + p, f(carried));
+        carried = found;
+        carries = follows;
+      } while (p != first);
+    }
+  }
+}
+
+template <class T> static void imatcopy ZELK_IMATCOPY_ARGS(T) {
+  const operation op = operation::of<T>(trans);
+  if (rows == 0 || cols == 0 || !op.known) return;
+  const bool square = rows == cols && lda == ldb, tight = square && lda == rows;
+  // The ordering makes no difference to a square matrix, and isn't looked at where it never was.
+  const bool any_ordering = tight || (square && op.transposes && !op.conjugates);
+  if (!any_ordering && !by_columns(ordering) && !by_rows(ordering)) return;
+  if (square && op.transposes) {
+    imatcopy_square_t(op.conjugates, rows, alpha, ab, lda);
+    return;
+  }
+  const auto [lines, length] = extent(ordering, rows, cols);
+  const auto run = [&](const auto f) {
+    op.transposes ? follow_cycles(lines, length, ab, lda, ldb, f) : respace(lines, length, ab, lda, ldb, f);
+  };
+  if constexpr (is_complex<T>) {
+    if (op.conjugates) {
+      run(scaled<T, true>{alpha});
+      return;
+    }
+  }
+  run(scaled<T>{alpha});
+}
+
+} // namespace zelk::trans
+
+using namespace zelk::trans;
+
+#define IMATCOPY(t, T)                                                                                                 \
+  void zelk_trans_avx2_zelk_##t##imatcopy ZELK_IMATCOPY_ARGS(T) {                                                      \
+    imatcopy(ordering, trans, rows, cols, alpha, ab, lda, ldb);                                                        \
+  }                                                                                                                    \
+  void zelk_trans_avx2_zelk_##t##imatcopy_batch ZELK_IMATCOPY_BATCH_ARGS(T) {                                          \
+    if (group_count != 0)                                                                                              \
+      zelk_trans_zelk_##t##imatcopy_batch_par(ordering, trans, rows, cols, alpha, ab, lda, ldb, group_count,           \
+                                              group_size);                                                             \
+  }                                                                                                                    \
+  void zelk_trans_avx2_zelk_##t##imatcopy_batch_strided ZELK_IMATCOPY_BATCH_STRIDED_ARGS(T) {                          \
+    if (batch_size == 1)                                                                                               \
+      imatcopy(ordering, trans, rows, cols, alpha, ab, lda, ldb);                                                      \
+    else if (batch_size != 0)                                                                                          \
+      zelk_trans_zelk_##t##imatcopy_batch_strided_par(ordering, trans, rows, cols, alpha, ab, lda, ldb, stride,        \
+                                                      batch_size);                                                     \
+  }
+IMATCOPY(s, float)
+IMATCOPY(d, double)
+IMATCOPY(c, zelk_complex_float)
+IMATCOPY(z, zelk_complex_double)

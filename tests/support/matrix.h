@@ -1,0 +1,66 @@
+// Matrices by columns, and the product in three loops.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "tests/support/fill.h"
+
+namespace zelk::test {
+
+template <class T> T conjugate(T x) {
+  if constexpr (is_complex<T>) x.im = -x.im;
+  return x;
+}
+
+// Plain arithmetic on elements, in a wider type if it is asked for.
+template <class W, class T> W widened(const T &x) {
+  if constexpr (is_complex<T>)
+    return {x.re, x.im};
+  else
+    return x;
+}
+template <class T> T product_of(const T &x, const T &y) {
+  if constexpr (is_complex<T>)
+    return {x.re * y.re - x.im * y.im, x.re * y.im + x.im * y.re};
+  else
+    return x * y;
+}
+template <class T> T sum_of(const T &x, const T &y) {
+  if constexpr (is_complex<T>)
+    return {x.re + y.re, x.im + y.im};
+  else
+    return x + y;
+}
+
+// op(X) of a stored matrix: letters N, T and C in either case.
+template <class T> struct matrix_view {
+  const T *base;
+  int64_t ld;
+  char letter = 'N';
+  T operator()(int64_t i, int64_t j) const {
+    const char upper = letter & ~0x20;
+    if (upper == 'N') return base[i + j * ld];
+    const T x = base[j + i * ld];
+    return upper == 'C' ? conjugate(x) : x;
+  }
+};
+
+// alpha * A * B + beta * C, element by element; beta = 0 doesn't read C. With whole numbers it is exact.
+template <class T> std::vector<T> multiplied(int64_t m, int64_t n, int64_t k, T alpha, matrix_view<T> a,
+                                             matrix_view<T> b, T beta, const std::vector<T> &c, int64_t ldc) {
+  std::vector<T> result = c;
+  const T zero = {};
+  for (int64_t j = 0; j < n; ++j) {
+    for (int64_t i = 0; i < m; ++i) {
+      T sum = zero;
+      for (int64_t p = 0; p < k; ++p) sum = sum_of(sum, product_of(a(i, p), b(p, j)));
+      T &to = result[i + j * ldc];
+      const bool clears = std::memcmp(&beta, &zero, sizeof(T)) == 0;
+      to = clears ? product_of(alpha, sum) : sum_of(product_of(alpha, sum), product_of(beta, to));
+    }
+  }
+  return result;
+}
+
+} // namespace zelk::test
