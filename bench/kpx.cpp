@@ -26,7 +26,7 @@ template <class T> static void transform(benchmark::State &state) {
 static void lengths(benchmark::internal::Benchmark *b) {
   for (int order : {6, 8, 10, 12, 14, 16, 18, 20, 22}) b->Arg(1 << order);
   for (int n : {60, 81, 100, 360, 625, 1000, 1001, 2310, 4095, 10000, 100000}) b->Arg(n);
-  for (int n : {17, 47, 89, 97, 1021, 4099}) b->Arg(n);
+  for (int n : {17, 47, 89, 97, 257, 1021, 4099}) b->Arg(n);
   b->UseManualTime()->Iterations(20);
 }
 BENCHMARK(transform<double>)->Apply(lengths);
