@@ -41,7 +41,7 @@ BENCHMARK(transform<double>)->Apply(lengths);
 BENCHMARK(transform<float>)->Apply(lengths);
 
 static void real_lengths(benchmark::internal::Benchmark *b) {
-  for (int n : {128, 512, 720, 2048, 4620, 8192, 1 << 15, 1 << 19}) b->Arg(n);
+  for (int n : {128, 257, 512, 720, 2048, 4099, 4620, 8192, 1 << 15, 1 << 19}) b->Arg(n);
   b->UseManualTime()->Iterations(20);
 }
 BENCHMARK(transform<double, kpx_data::real>)->Apply(real_lengths);
