@@ -44,20 +44,8 @@ template <class T> static int map_thread(const zelk_gemm_thread_mapping *mapping
 
 // ---- routines behind the slots ----
 
-static void scale(const zelk_gemm_matrix *c, const float *beta) {
-  zelk_blas_avx2_sgemm_mscale(&c->rows, &c->cols, beta, static_cast<float *>(c->base), &c->ld);
-}
-static void scale(const zelk_gemm_matrix *c, const double *beta) {
-  zelk_blas_avx2_dgemm_mscale(&c->rows, &c->cols, beta, static_cast<double *>(c->base), &c->ld);
-}
-static void scale(const zelk_gemm_matrix *c, const zelk_complex_float *beta) {
-  zelk_blas_avx2_cgemm_mscale(&c->rows, &c->cols, beta, static_cast<zelk_complex_float *>(c->base), &c->ld);
-}
-static void scale(const zelk_gemm_matrix *c, const zelk_complex_double *beta) {
-  zelk_blas_avx2_zgemm_mscale(&c->rows, &c->cols, beta, static_cast<zelk_complex_double *>(c->base), &c->ld);
-}
 template <class T> static void kinfo_mscale(const zelk_gemm_matrix *c, const void *beta) {
-  scale(c, static_cast<const T *>(beta));
+  gemm_scale(c->rows, c->cols, *static_cast<const T *>(beta), static_cast<T *>(c->base), c->ld);
 }
 
 template <class T, lie how, bool conjugates>
@@ -109,16 +97,19 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
   table.small_n = gemm_tile<T>::cols;
   table.small_k = 4;
   table.beta_scaler = kinfo_mscale<T>;
-  // Symmetric and triangular operands will bring packs, kernels and drivers of their own.
-  if (problem->type == zelk_gemm_gemm || problem->type > zelk_gemm_gemmt) {
-    if (problem->type == zelk_gemm_gemm) table.name = gemm_problem_of<T>::name;
+  // Symmetric and triangular operands will bring packs, kernels and drivers of their own. Real matrices have no
+  // Hermitian types and take them as plain products.
+  const int32_t type = problem->type;
+  const bool hermitian = type == zelk_gemm_hemm || type == zelk_gemm_herk || type == zelk_gemm_her2k;
+  if (type == zelk_gemm_gemm || type > zelk_gemm_gemmt || (hermitian && !is_complex<T>)) {
+    if (type == zelk_gemm_gemm) table.name = gemm_problem_of<T>::name;
     table.small_path = gemm_small_dispatch<T>;
     table.kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
     table.pack_a = a_packs[form(a)];
     table.pack_b = b_packs[form(b)];
     table.driver = table.blk.variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
     if constexpr (!is_complex<T>) {
-      if (table.blk.variant == 16 && problem->type == zelk_gemm_gemm) {
+      if (table.blk.variant == 16 && type == zelk_gemm_gemm) {
         table.pack_a = table.pack_b = nullptr;
         table.driver = gemm_direct_driver<T>;
       }
