@@ -48,18 +48,10 @@ template <class R> void gemm_direct(const gemm_problem<R> &problem, const zelk_g
   }
 }
 
-// ---- the small-size routine as a kernel ----
+// ---- the driver ----
 
-template <class R, gemm_operation op_a, gemm_operation op_b, bool adds>
-static void small_kernel(int64_t m, int64_t n, int64_t k, const R *alpha, const R *a, int64_t lda, const R *b,
-                         int64_t ldb, const R *beta, R *c, int64_t ldc) {
-  gemm_small(op_a, op_b, m, n, k, *alpha, a, lda, b, ldb, adds ? R(1) : *beta, c, ldc);
-}
-template <class R, gemm_operation op_a, gemm_operation op_b> constexpr gemm_direct_kernels<R> small_kernels = {
-    small_kernel<R, op_a, op_b, false>, small_kernel<R, op_a, op_b, true>, small_kernel<R, op_a, op_b, false>};
-
-// Whether it is faster than packing, as measured: for few products, and for a few rows or columns, unless all its sums
-// are short.
+// Whether the small-size routine is faster than packing, as measured: for few products, and for a few rows or columns,
+// unless all its sums are short.
 static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t k) {
   const double products = double(m) * n * k;
   if (a_plain) return products < 24 * 24 * 24 || m <= 8 || n <= 4;
@@ -67,16 +59,13 @@ static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t
   return k >= 16 && (b_plain ? m <= 8 || n <= 4 : m <= 2 || n == 1);
 }
 
+// There are no kernels for gemm_direct yet. The small-size routine is faster in one go than block by block.
 template <class R> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS {
   (void)buffers, (void)info;
   auto *problem = static_cast<gemm_problem<R> *>(problem_record);
   const bool a_plain = problem->transa_code == 0, b_plain = problem->transb_code == 0;
-  if (small_pays(a_plain, b_plain, c->rows, c->cols, a->cols)) {
-    constexpr auto plain = gemm_operation::plain, transposed = gemm_operation::transposed;
-    static constexpr gemm_direct_kernels<R> kernels[2][2] = {
-        {small_kernels<R, plain, plain>, small_kernels<R, plain, transposed>},
-        {small_kernels<R, transposed, plain>, small_kernels<R, transposed, transposed>}};
-    gemm_direct(*problem, *a, *b, *c, kernels);
+  if (a->cols > 0 && problem->alpha != 0 && small_pays(a_plain, b_plain, c->rows, c->cols, a->cols)) {
+    gemm_small_dispatch<R>(problem, a, b, c);
     return 0;
   }
   zelk_gemm_kernel_info packing;
