@@ -30,8 +30,7 @@ static bool worth_packing(const call<double> &x) {
   if (m == k && (m == 12 || m == 9) && x.beta == 0) return false;
   if (x.alpha == 0) return true;
   if (k <= 128) {
-    const int64_t flatness = m * n / (m + n);
-    if (flatness <= 10) return m > 100 && (n >= 4 || k >= 4);
+    if (m * n < 11 * (m + n)) return m > 100 && (n >= 4 || k >= 4);
     if (k <= 6 && m <= 40 && n <= 40 && (x.a_plain || !x.b_plain)) return false;
   }
   return std::min(m, n) >= (x.a_plain ? 72 : 56);
