@@ -50,11 +50,11 @@ template <class R> void gemm_direct(const gemm_problem<R> &problem, const zelk_g
 
 // ---- the driver ----
 
-// Whether the small-size routine is faster than packing, as measured: for few products, and for a few rows or columns,
-// unless all its sums are short.
-static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t k) {
+// Whether the small-size routine is faster than packing, as measured: for few products in a small C, and for a few rows
+// or columns, unless all its sums are short.
+template <class R> static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t k) {
   const double products = double(m) * n * k;
-  if (a_plain) return products < 24 * 24 * 24 || m <= 8 || n <= 4;
+  if (a_plain) return m <= 8 || n <= 4 || (m * n * sizeof(R) < 2500 && products < 24 * 24 * 24);
   if (products < 10 * 10 * 10) return true;
   return k >= 16 && (b_plain ? m <= 8 || n <= 4 : m <= 2 || n == 1);
 }
@@ -64,7 +64,7 @@ template <class R> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS {
   (void)buffers, (void)info;
   auto *problem = static_cast<gemm_problem<R> *>(problem_record);
   const bool a_plain = problem->transa_code == 0, b_plain = problem->transb_code == 0;
-  if (a->cols > 0 && problem->alpha != 0 && small_pays(a_plain, b_plain, c->rows, c->cols, a->cols)) {
+  if (a->cols > 0 && problem->alpha != 0 && small_pays<R>(a_plain, b_plain, c->rows, c->cols, a->cols)) {
     gemm_small_dispatch<R>(problem, a, b, c);
     return 0;
   }
