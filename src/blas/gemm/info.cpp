@@ -97,8 +97,11 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
   info->small_k = 4;
   info->name = nullptr;
   info->beta_scaler = kinfo_mscale<T>;
+  info->pack_a = info->pack_b = nullptr;
   info->diag_hook = nullptr;
-  info->diag_kernel = nullptr;
+  info->kernel = info->diag_kernel = nullptr;
+  info->driver = nullptr;
+  info->small_path = nullptr;
   info->tri_beta_scaler = nullptr;
   info->tri_driver = nullptr;
 
@@ -106,25 +109,19 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
   // Hermitian types and take them as plain products.
   const int32_t type = problem->type, variant = info->blk.variant;
   const bool hermitian = type == zelk_gemm_hemm || type == zelk_gemm_herk || type == zelk_gemm_her2k;
-  if (type != zelk_gemm_gemm && type <= zelk_gemm_gemmt && (is_complex<T> || !hermitian)) {
-    info->pack_a = info->pack_b = nullptr;
-    info->kernel = nullptr;
-    info->driver = nullptr;
-    info->small_path = nullptr;
-    return;
+  if (type != zelk_gemm_gemm && type <= zelk_gemm_gemmt && (is_complex<T> || !hermitian)) return;
+  if (type == zelk_gemm_gemm) info->name = gemm_problem_of<T>::name;
+  info->kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
+  info->small_path = gemm_small_dispatch<T>;
+  if constexpr (!is_complex<T>) {
+    if (variant == 16 && type == zelk_gemm_gemm) {
+      info->driver = gemm_direct_driver<T>;
+      return;
+    }
   }
   info->pack_a = a_packs[form(a)];
   info->pack_b = b_packs[form(b)];
-  info->kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
   info->driver = variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
-  info->small_path = gemm_small_dispatch<T>;
-  if (type != zelk_gemm_gemm) return;
-  info->name = gemm_problem_of<T>::name;
-  if constexpr (!is_complex<T>) {
-    if (variant != 16) return;
-    info->pack_a = info->pack_b = nullptr;
-    info->driver = gemm_direct_driver<T>;
-  }
 }
 
 #define INSTANTIATE(T)                                                                                                 \
