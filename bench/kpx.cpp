@@ -9,7 +9,7 @@ namespace zelk::bench {
 // Real data count as the complex transform of half as many points that they run on.
 template <class T, kpx_data data = kpx_data::interleaved> static void transform(benchmark::State &state) {
   constexpr bool real = data == kpx_data::real;
-  const int n = int(state.range(0)), points = real ? n / 2 : n;
+  const int n = int(state.range(0)), points = real ? (n + 1) / 2 : n;
   kpx_dft_spec<T> *spec;
   int32_t work_size = 0;
   kpx_dft_create<T, data>(&spec, n, KPX_SCALE_NONE, 0);
