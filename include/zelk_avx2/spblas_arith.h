@@ -8,7 +8,8 @@
  *              no room, the rows before it are complete, and nothing behind them in ic is written. A null nzmax is 0.
  *   request 1  counts only; the caller makes room and calls again with
  *   request 2  which fills c and jc. nzmax isn't read.
- * info is 0 when all went well, -1 when work memory was refused, -3 when it was refused for values.
+ * info is 0 when all went well, -1 when work memory was refused, -3 when it was refused for values. Where request 1
+ * leaves row pointers, it can be the first row that ends beyond what the integers count.
  */
 #ifndef ZELK_AVX2_SPBLAS_ARITH_H
 #define ZELK_AVX2_SPBLAS_ARITH_H
