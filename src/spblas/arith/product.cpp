@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "spblas/arith/block_rows.h"
 #include "spblas/arith/counts.h"
 #include "spblas/arith/products.h"
 #include "spblas/arith/sort.h"
-#include "spblas/column_blocks.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -116,8 +116,8 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   *info = 0;
   if (*request < 0 || *request > 2) return;
   const compressed<T> left(a, ja, ia), right(b, jb, ib);
-  const int64_t width = block_width(*bs, *k, *m, left);
-  *threads = index_t(std::min<int64_t>(*threads, std::max<int64_t>(*k / width, 1)));
+  const int64_t width = sparse_block_rows(*bs, *k, *m, left);
+  *threads = std::min(*threads, std::max<index_t>(*k / std::max<index_t>(*bs, 1), 1)); // as many blocks as asked for
 
   transposed_block<T> block;
   if ((*info = start_transposing(block, width, *m, left))) return;

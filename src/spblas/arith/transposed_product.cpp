@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <cstring>
 
+#include "spblas/arith/block_rows.h"
 #include "spblas/arith/counts.h"
 #include "spblas/arith/products.h"
-#include "spblas/column_blocks.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -48,7 +48,7 @@ static int64_t marked(const uint8_t *marks, int64_t count) {
 template <class Item, class T> static index_t multiply_in_blocks(bool conjugated, int64_t m, int64_t k, int64_t n,
                                                                  index_t width, compressed<T> a, compressed<T> b, T *c,
                                                                  index_t *jc, index_t *ic, int64_t room) {
-  const int64_t rows = block_width(width, k, m, a);
+  const int64_t rows = block_rows(width, n, k, m, a);
   if (n >= INT64_MAX / int64_t(sizeof(Item)) / rows) return refused::work;
   const work<index_t> cursors = cursors_of(m, a);
   const work<Item> block = cursors ? obtain<Item>(rows * n) : nullptr;
