@@ -11,10 +11,8 @@ template <class T> static ZELK_INLINE T *place(T *a, int64_t lda, int64_t line, 
   return a + line * lda + position;
 }
 
-template <class T, class F>
-static ZELK_INLINE void exchange_tiles(T *a, int64_t lda, int64_t line, int64_t position, const F &f) {
+template <class T, class F> static ZELK_INLINE void exchange_tiles(T *one, T *other, int64_t lda, const F &f) {
   constexpr int w = tile_width<T>;
-  T *const one = place(a, lda, line, position), *const other = place(a, lda, position, line);
   const tile<T, w> first = load_across(one, lda);
   if (one != other) {
     const tile<T, w> second = load_across(other, lda);
@@ -32,27 +30,40 @@ struct panel {
 // those that come next. The tiles are taken along diagonals, one of each block at a time. Otherwise, where lines lie
 // pages apart, neighbours would compete for the same places in the nearest cache, and every load would wait for the
 // stores before it: the processor compares only the part of their addresses within a page.
-template <class T, class F> static void exchange_panels(T *a, int64_t lda, panel rows, panel columns, panel next_rows,
-                                                        panel next_columns, bool far, const F f) {
+template <class T, class F> [[gnu::noinline]] static void exchange_panels(T *a, int64_t lda, panel rows, panel columns,
+                                                                          panel next_rows, panel next_columns, bool far,
+                                                                          const F f) {
   constexpr int w = tile_width<T>, fetched = block<T> / 4; // lines of the next blocks, for each tile
-  const auto end_of_line = [&](int64_t line, int64_t position) {
-    return reinterpret_cast<const char *>(place(a, lda, line, position)) + 63;
-  };
+  const int64_t line = rows.first * block<T>, position = columns.first * block<T>;
   const int64_t next_line = next_rows.first * block<T>, next_position = next_columns.first * block<T>;
+  const bool own = line == position; // then half of the tiles are images of the others
   for (int64_t diagonal = 0; diagonal < columns.size; ++diagonal) {
     for (int quarter = 0; quarter < 4; ++quarter) {
       const int64_t low = quarter / 2 * w, right = (quarter == 1 || quarter == 2) * w;
       const int64_t ahead = diagonal * block<T> + quarter * fetched;
-      for (int64_t i = 0, j = diagonal; i < rows.size; ++i, j = j + 1 < columns.size ? j + 1 : 0) {
+      const T *next = place(a, lda, next_line + ahead, next_position);
+      const T *next_image = place(a, lda, next_position + ahead, next_line);
+      T *one = place(a, lda, line + low, position + right + diagonal * block<T>);
+      T *other = place(a, lda, position + right + diagonal * block<T>, line + low);
+      int64_t until_edge = columns.size - diagonal;
+      for (int64_t left = rows.size; left > 0; --left) {
         if (far) {
 #pragma GCC unroll 4
-          for (int k = 0; k < fetched; ++k) {
-            _mm_prefetch(end_of_line(next_line + ahead + k, next_position + i * block<T>), _MM_HINT_T1);
-            _mm_prefetch(end_of_line(next_position + ahead + k, next_line + i * block<T>), _MM_HINT_T1);
+          for (int k = 0; k < fetched; ++k) { // a line may end in the next cache line
+            _mm_prefetch(reinterpret_cast<const char *>(next + k * lda) + 63, _MM_HINT_T1);
+            _mm_prefetch(reinterpret_cast<const char *>(next_image + k * lda) + 63, _MM_HINT_T1);
           }
+          next += block<T>;
+          next_image += block<T>;
         }
-        const int64_t line = (rows.first + i) * block<T> + low, position = (columns.first + j) * block<T> + right;
-        if (rows.first != columns.first || line <= position) exchange_tiles(a, lda, line, position, f);
+        if (!own || one <= other) exchange_tiles(one, other, lda, f);
+        one += block<T> * (lda + 1);
+        other += block<T> * (lda + 1);
+        if (--until_edge == 0) { // the diagonal goes on at the first position
+          one -= columns.size * block<T>;
+          other -= columns.size * block<T> * lda;
+          until_edge = columns.size;
+        }
       }
     }
   }
