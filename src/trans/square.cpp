@@ -16,9 +16,9 @@ template <class T, class F> static ZELK_INLINE void exchange_tiles(T *one, T *ot
   const tile<T, w> first = load_across(one, lda);
   if (one != other) {
     const tile<T, w> second = load_across(other, lda);
-    detail::store_tile<false, w>(matrix<T>{one, lda}, f, second);
+    detail::store_tile<w>(matrix<T>{one, lda}, f, second);
   }
-  detail::store_tile<false, w>(matrix<T>{other, lda}, f, first);
+  detail::store_tile<w>(matrix<T>{other, lda}, f, first);
 }
 
 // Some blocks of lines, and the blocks of positions where they meet another panel's.
