@@ -68,6 +68,7 @@ static void add_case(const char *name, Run run, Kernel kernel, std::initializer_
   add_case("in place/d/T", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {256, 5000, 5001, 8192}, 'T', 2);
   add_case("in place/c/T", in_place<c>, zelk_trans_avx2_zelk_cimatcopy, {256, 5000, 5001, 8192}, 'T', 2);
   add_case("in place/z/C", in_place<z>, zelk_trans_avx2_zelk_zimatcopy, {256, 4000, 4001, 4096}, 'C', 2);
+  add_case("in place/d/N", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {256, 5000}, 'N', 2);
   // Moves alone: the core library shares them out.
   add_case("in place/s/T threads", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {6000, 8192}, 'T', 1);
   add_case("in place/d/T threads", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {4096, 5000}, 'T', 1);
