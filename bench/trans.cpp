@@ -59,7 +59,8 @@ static void add_case(const char *name, Run run, Kernel kernel, std::initializer_
   using z = zelk_complex_double;
   // Sizes within the caches, and beyond: convenient ones, odd ones, powers of two.
   add_case("copy/s/T", copy<float>, zelk_trans_avx2_zelk_somatcopy2_seq, {64, 6000, 6001, 8192}, 'T', 1);
-  add_case("copy/d/T", copy<double>, zelk_trans_avx2_zelk_domatcopy2_seq, {64, 256, 500, 1000, 5000, 5001, 8192}, 'T', 1);
+  add_case("copy/d/T", copy<double>, zelk_trans_avx2_zelk_domatcopy2_seq, {64, 256, 500, 1000, 5000, 5001, 8192}, 'T',
+           1);
   add_case("copy/c/C", copy<c>, zelk_trans_avx2_zelk_comatcopy2_seq, {64, 5000, 5001, 8192}, 'C', 1);
   add_case("copy/z/T", copy<z>, zelk_trans_avx2_zelk_zomatcopy2_seq, {64, 4000, 4001, 4096}, 'T', 1);
   add_case("copy/z/T scaled", copy<z>, zelk_trans_avx2_zelk_zomatcopy2_seq, {4000, 4096}, 'T', 2);
