@@ -57,7 +57,8 @@ template <class T> static T scaled(T alpha, T s, T beta, T y, bool unit) {
   } else {
     const bool alpha_first = unit && is_single<T>;
     if (is_zero(beta)) return alpha_first ? product(alpha, s) : product(s, alpha);
-    const auto crossed = alpha_first ? std::fma(s.im, alpha.re, s.re * alpha.im) : std::fma(s.re, alpha.im, s.im * alpha.re);
+    const auto crossed =
+        alpha_first ? std::fma(s.im, alpha.re, s.re * alpha.im) : std::fma(s.re, alpha.im, s.im * alpha.re);
     return {std::fma(alpha.re, s.re, std::fma(y.re, beta.re, std::fma(-alpha.im, s.im, -(y.im * beta.im)))),
             std::fma(beta.re, y.im, std::fma(beta.im, y.re, crossed))};
   }
@@ -117,8 +118,9 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
       }
       index_t p = begin;
       while (p < end && stored.indices[p] - base != i) ++p;
-      y[i] = p < end ? diagonal_term(stored.values[p], alpha, x[i], beta, y[i], me.conj_own)
-                     : is_zero(beta) ? T{} : product(beta, y[i]);
+      y[i] = p < end         ? diagonal_term(stored.values[p], alpha, x[i], beta, y[i], me.conj_own)
+             : is_zero(beta) ? T{}
+                             : product(beta, y[i]);
       continue;
     }
     std::vector<entry<T>> line;
