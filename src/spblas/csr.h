@@ -43,11 +43,14 @@ template <class T> struct csr_matrix {
   // with two arrays and short rows.
   ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {
     constexpr int64_t distance = 320, line = 64 / std::max(sizeof(T), sizeof(index_t));
-    int64_t p = row.begin;
-    do {
-      __builtin_prefetch(values + p + distance);
-      __builtin_prefetch(columns + p + distance);
-    } while ((p += line) < row.end);
+    const T *value = values + row.begin + distance;
+    const unaligned<index_t> *column = columns + row.begin + distance;
+    __builtin_prefetch(value);
+    __builtin_prefetch(column);
+    for (int64_t rest = row.end - row.begin - line; rest > 0; rest -= line) {
+      __builtin_prefetch(value += line);
+      __builtin_prefetch(column += line);
+    }
   }
 
   // Rows count from 0.

@@ -36,7 +36,7 @@ template <class T> constexpr row_sum gather_order(mv_case me) {
   return {.block = sums, .sums = sums, .rounded_blocks = all, .rounded_rest = all};
 }
 
-template <class T, mv_case me> static void gather_lines(const mv_job<T> &job) {
+template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
   using step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
   constexpr bool alpha_first = me.unit && std::is_same_v<T, zelk_complex_float>;
   const index_t base = job.a.first_column;
@@ -50,7 +50,7 @@ template <class T, mv_case me> static void gather_lines(const mv_job<T> &job) {
   }
 }
 
-template <class T, mv_case me> static void scale_by_diagonal(const mv_job<T> &job) {
+template <class T, mv_case me> static void scale_by_diagonal(mv_job<T> job) {
   if constexpr (me.unit) {
     const vector_scaling<T> scale(job.alpha, job.beta);
     each_register<T>(job.begin, job.end, [&](auto v, int64_t i) {
@@ -89,7 +89,7 @@ template <bool conj, class T, class E> ZELK_INLINE E add_spread(E y, E value, E 
   return conj ? conjugated_step::add<T, false>(y, value, x) : plain_step::add<T, false>(y, x, value);
 }
 
-template <class T, mv_case me> static void scatter_lines(const mv_job<T> &job) {
+template <class T, mv_case me> static void scatter_lines(mv_job<T> job) {
   using E = element_register<T>;
   const index_t base = job.a.first_column;
   T *const y = job.y - base;
@@ -107,7 +107,7 @@ template <class T, mv_case me> static void scatter_lines(const mv_job<T> &job) {
 }
 
 // The diagonal of a Hermitian matrix is real.
-template <class T, mv_case me> static void mirror_lines(const mv_job<T> &job) {
+template <class T, mv_case me> static void mirror_lines(mv_job<T> job) {
   using E = element_register<T>;
   constexpr bool hermitian = me.conj_own != me.conj_spread;
   constexpr part strict = me.side == mv_side::lower ? part::below : part::above;
@@ -151,7 +151,7 @@ template <class T, mv_case me> static void mirror_lines(const mv_job<T> &job) {
 
 // ---- the choice ----
 
-template <class T> using mv_kernel = void (*)(const mv_job<T> &);
+template <class T> using mv_kernel = void (*)(mv_job<T>);
 
 // Null for numbers that aren't the case of any matrix.
 template <class T, int number> constexpr mv_kernel<T> kernel_for() {

@@ -50,7 +50,7 @@ template <class T> struct range_job {
 };
 
 // With own_x, the x of the first row, returns its product with the new y.
-template <class T, bool reads_y, bool is_long> static T multiply_range(const range_job<T> &job, const T *own_x) {
+template <class T, bool reads_y, bool is_long> static T multiply_range(range_job<T> job, const T *own_x) {
   using E = element_register<T>;
   constexpr row_sum how = is_long ? long_order<T>() : row_sum{};
   E dot{};
@@ -120,7 +120,7 @@ template <class T> static void multiply_pattern(index_t start, index_t end, T be
 
 // ---- transposed ----
 
-template <class T> static T *multiply_transposed(index_t n, index_t base, const range_job<T> &job) {
+template <class T> static T *multiply_transposed(index_t n, index_t base, range_job<T> job) {
   const vector_scaling<T> scale(job.beta, T{});
   if (is_zero(job.beta)) {
     if (n > 0) std::memset(static_cast<void *>(job.y), 0, n * sizeof(T));
