@@ -34,6 +34,11 @@ template <class T> struct csr_matrix {
     columns = anywhere(indx) - origin;
   }
 
+  // The same with positions that count from the base of the columns.
+  csr_matrix(const T *values, const index_t *columns, const index_t *begins, const index_t *ends, index_t base)
+      : values(values - base), columns(anywhere(columns) - base), begins(anywhere(begins)), ends(anywhere(ends)),
+        first_column(base) {}
+
   // Asks for the entries that follow some rows later, a cache line at a time. Hardware does it too, but falls behind
   // with two arrays and short rows.
   ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {

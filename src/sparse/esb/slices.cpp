@@ -1,8 +1,8 @@
 // Products with a matrix in slices: the sums of a slice's rows lie side by side in registers, and every column step
 // adds an entry to each.
-#include "simd/sum.h"
 #include "sparse/esb/rows.h"
-#include "sparse/scalar.h"
+#include "sparse/mv/scaling.h"
+#include "spblas/row_terms.h"
 #include "zelk_avx2/sparse_esb.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -26,7 +26,7 @@ template <class T, class V> ZELK_INLINE T fold_all(V v) {
     return fold_all<T>(fold(v));
 }
 
-// The elements of x that one column step needs. Single loads: gather instructions are slower on many processors.
+// The elements of x that one column step needs.
 template <bool partial, class V, class T>
 ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
   constexpr int width = sizeof(V) / sizeof(T);
@@ -35,14 +35,7 @@ ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
     for (int r = 0; r < std::min<int64_t>(rows, width); ++r) elements[r] = load<T>(x + load<index_t>(columns + r));
     return load<V>(elements);
   } else {
-    using element = std::conditional_t<sizeof(T) == 8, double, element_register<T>>; // 8 bytes move like a double
-    const auto at = [&](int r) { return load<element>(x + load<index_t>(columns + r)); };
-    if constexpr (width == 2)
-      return V(join(at(0), at(1)));
-    else if constexpr (width == 4)
-      return V(reg<element, 4>{at(0), at(1), at(2), at(3)});
-    else
-      return V{at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7)};
+    return gather<part::all, V>(anywhere(x), anywhere(columns), 0);
   }
 }
 
@@ -105,25 +98,6 @@ static void multiply_slices(slice_range<T> a, const T *x, T *y, T *dot, T alpha,
 
 // ---- slices of any height ----
 
-// alpha·sum + beta·y with all but one product fused. In a complex product the parts take different orders; with 64-bit
-// indices the dot products' real parts are put together from two halves.
-template <class T, bool with_dot, class V> ZELK_INLINE V scaled_sum(V alpha, V sum, V beta, V y) {
-  if constexpr (!is_complex<T>) {
-    return fma(alpha, sum, beta * y);
-  } else {
-    const V alpha_im = negate_real(imaginary_parts(alpha)), crossed = swap_pairs(sum);
-    const V rounded = negate_real(imaginary_parts(beta)) * swap_pairs(y);
-    const V y_part = fma(real_parts(beta), y, rounded);
-    const V imaginary = fma(real_parts(alpha), sum, fma(alpha_im, crossed, y_part));
-    if constexpr (with_dot && wide_index) {
-      return combine_parts(product<T>(alpha, sum) + y_part, imaginary);
-    } else {
-      const V real = fma(real_parts(alpha), sum, fma(real_parts(beta), y, fma(alpha_im, crossed, rounded)));
-      return combine_parts(real, imaginary);
-    }
-  }
-}
-
 // The rows of a slice of double complex that don't fill a group of four.
 template <class V> ZELK_INLINE V add_single_row(V sum, V a, V x) {
   const V real = real_parts(x), crossed = imaginary_parts(x) * swap_pairs(a);
@@ -173,8 +147,7 @@ template <class T, bool with_dot>
 static void multiply_slices(index_t height, slice_range<T> a, const T *x, T *y, T *dot, T alpha, T beta) {
   using V = reg<real_of<T>>;
   constexpr int width = 32 / sizeof(T), group = std::is_same_v<T, zelk_complex_double> ? 4 : 1;
-  const bool reads_y = !is_zero(beta);
-  const V factor = broadcast_element<V>(alpha), y_factor = broadcast_element<V>(beta);
+  const vector_scaling<T> scale(alpha, beta);
   const T *x_rows = x + int64_t(a.first) * height;
   T total{};
 
@@ -191,15 +164,22 @@ static void multiply_slices(index_t height, slice_range<T> a, const T *x, T *y, 
         else
           sum = plain_step::add<T, false>(sum, value, element);
       }
-      const V result = reads_y ? scaled_sum<T, with_dot>(factor, sum, y_factor, load_rows<partial, V>(y + at, rows - at))
-                               : product<T>(factor, sum);
+      T old[width];
+      if (scale.reads_y) store(old, load_rows<partial, V>(y + at, rows - at));
+      V result = scale.apply(sum, old);
+      if constexpr (is_complex<T> && with_dot && wide_index) { // real parts put together from two halves
+        if (scale.reads_y) {
+          const V b = broadcast_element<V>(beta), y_part = product<T>(b, load<V>(old));
+          result = combine_parts(product<T>(broadcast_element<V>(alpha), sum) + y_part, result);
+        }
+      }
       store_rows<partial>(y + at, result, rows - at);
       store(fresh + at, result);
     };
     int64_t at = 0;
     for (; rows - at >= width; at += width) multiply_rows(std::false_type{}, at);
     if (at < rows) multiply_rows(std::true_type{}, at);
-    if (with_dot) total = add_slice_dot(total, x_rows, fresh, rows, reads_y);
+    if (with_dot) total = add_slice_dot(total, x_rows, fresh, rows, scale.reads_y);
     const int64_t stored = entries > 0 ? (entries + height - 1) / height * height : 0;
     a.values += stored;
     a.columns += stored;
