@@ -42,9 +42,9 @@ template <class T> static void multiply_tiles(tile_range<T> a, T alpha, T beta, 
 #pragma GCC unroll 4
     for (int r = 0; r < count; ++r) {
       const int at = r * width;
-      const V fresh = reads_y ? add_product<T>(product<T>(load_rows<partial, V>(y + at, rows - at), y_factor), factor,
-                                               sums[r])
-                              : product<T>(factor, sums[r]);
+      const V fresh =
+          reads_y ? add_product<T>(product<T>(load_rows<partial, V>(y + at, rows - at), y_factor), factor, sums[r])
+                  : product<T>(factor, sums[r]);
       store_rows<partial>(y + at, fresh, rows - at);
     }
     y += tile_rows;

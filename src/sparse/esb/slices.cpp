@@ -27,8 +27,7 @@ template <class T, class V> ZELK_INLINE T fold_all(V v) {
 }
 
 // The elements of x that one column step needs.
-template <bool partial, class V, class T>
-ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
+template <bool partial, class V, class T> ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
   constexpr int width = sizeof(V) / sizeof(T);
   if constexpr (partial) {
     T elements[width] = {};
@@ -113,8 +112,8 @@ template <class T> static T add_slice_dot(T total, const T *x, const T *y, int64
     if (rows >= 2 * width) {
       V low{}, high{};
       for (; rows - i >= 2 * width; i += 2 * width) {
-        low = plain_step::add<T, true>(low, load<V>(x + i), load<V>(y + i));
-        high = plain_step::add<T, true>(high, load<V>(x + i + width), load<V>(y + i + width));
+        low = plain_step::add<T, true>(low, load<V>(y + i), load<V>(x + i));
+        high = plain_step::add<T, true>(high, load<V>(y + i + width), load<V>(x + i + width));
       }
       total = plus(total, fold_all<T>(low + high));
     }
