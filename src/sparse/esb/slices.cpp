@@ -7,6 +7,15 @@
 
 namespace zelk::ZELK_WIDTH {
 
+// Asks for what `count` elements will follow some steps later. Hardware does it too, but falls behind with two arrays.
+// They pass the caches by, which leaves room for x.
+template <int count, class T> ZELK_INLINE void prefetch_ahead(const T *p) {
+  constexpr int distance = 256;
+#pragma GCC unroll 2
+  for (int byte = 0; byte < count * int(sizeof(T)); byte += 64)
+    __builtin_prefetch(reinterpret_cast<const char *>(p) + distance + byte, 0, 0);
+}
+
 // A range of slices, as the kernels get it.
 template <class T> struct slice_range {
   index_t first, end, tail_rows;
@@ -54,6 +63,8 @@ static void multiply_slices(slice_range<T> a, const T *x, T *y, T *dot, T alpha,
     V sums[count] = {};
     const int64_t entries = a.entries(i);
     for (int64_t p = 0; p < entries; p += height, a.values += height, a.columns += height) {
+      prefetch_ahead<height>(a.values);
+      prefetch_ahead<height>(a.columns);
 #pragma GCC unroll 4
       for (int r = 0; r < count; ++r) {
         const int at = r * width;
