@@ -154,8 +154,8 @@ void drop_value_dependent(sparse_opt_data &opt) {
   free_record(opt.esb[0]);
   free_record(opt.esb[1]);
   free_record(opt.solve);
-  free_record(opt.five[0]);
-  free_record(opt.five[1]);
+  free_record(opt.dia[0]);
+  free_record(opt.dia[1]);
   free_record(opt.seven);
   if (opt.kernel) opt.kernel->values_changed = 1;
   if (opt.vectors) opt.vectors->values_changed = 1;
@@ -170,7 +170,7 @@ static void free_opt_data(sparse_opt_data *&opt) {
   }
   free_record(opt->vectors);
   for (void *&buffer : opt->plain) release(buffer);
-  release(opt->last_plain);
+  release(opt->range_start);
   release(opt);
 }
 
