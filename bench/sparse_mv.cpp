@@ -1,15 +1,14 @@
 // Products of a sparse matrix beyond the caches with a vector, against reading as many bytes as must move.
+#include "zelk_avx2/sparse_mv.h"
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
-#include "zelk_avx2/sparse_mv.h"
 
 using namespace zelk;
 using namespace zelk::bench;
 
 // A default kernel, which takes every line of the matrix.
-template <class I, class T>
-static void whole(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_DEF(I, , T), int32_t operation,
-                  sparse_descr descr) {
+template <class I, class T> static void whole(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_DEF(I, , T),
+                                              int32_t operation, sparse_descr descr) {
   const band<I, T> a(state.range(0), 0);
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   race(
@@ -21,8 +20,7 @@ static void whole(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_DEF(I
       traffic_limit(traffic::reading, a.bytes()));
 }
 
-template <class I, class T>
-static void range(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_ROWS(I, , T)) {
+template <class I, class T> static void range(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_ROWS(I, , T)) {
   const band<I, T> a(state.range(0), 0);
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   race(

@@ -30,13 +30,22 @@ struct mv_source {
   bool by_columns;
 };
 
-// A transposed form serves only whom the memory hint allows one, and where it saves the partial vectors.
+// Whether optimize made the transposed form, for products. Others leave one behind, too, which may be out of date.
+static bool has_transposed_form(const sparse_handle &a) {
+  if (a.memory_hint != sparse_copy_arrays || !a.data_t || !a.data_t->values) return false;
+  for (const sparse_hint_node *hint = a.hints; hint; hint = hint->next) {
+    const bool symmetric = hint->descr.type == sparse_symmetric || hint->descr.type == sparse_hermitian;
+    if (hint->done && hint->operation != sparse_as_is && !symmetric) return true;
+  }
+  return false;
+}
+
+// The transposed form is taken where it saves the partial vectors.
 static mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
   const bool by_columns = a.format == sparse_csc;
-  const bool helps = a.memory_hint == sparse_copy_arrays && a.data_t && a.data_t->values && a.data_t->opt &&
-                     a.data_t->opt->range_start && find_mv_case(by_columns, operation, descr).accumulates() &&
+  const bool helps = find_mv_case(by_columns, operation, descr).accumulates() &&
                      !find_mv_case(!by_columns, operation, descr).accumulates();
-  return helps ? mv_source{*a.data_t, !by_columns} : mv_source{*a.data, by_columns};
+  return helps && has_transposed_form(a) ? mv_source{*a.data_t, !by_columns} : mv_source{*a.data, by_columns};
 }
 
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
@@ -46,9 +55,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   const bool may_use_layout =
       descr.type == sparse_general && (operation == sparse_as_is || a.memory_hint == sparse_copy_arrays);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
-    on_threads(threads, [&](int thread) {
-      multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr);
-    });
+    on_threads(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
     return sparse_success;
   }
 
