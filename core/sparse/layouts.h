@@ -12,10 +12,13 @@
 
 namespace zelk::ZELK_WIDTH {
 
+// ---- for drivers ----
+
 // One of the two, or none.
 struct vector_layout {
   const sparse_esb_data *esb = nullptr;
   const sparse_dia_data *dia = nullptr;
+  index_t cols = 0;
   explicit operator bool() const { return esb || dia; }
 };
 
@@ -33,5 +36,16 @@ struct line_range {
   index_t begin, end;
 };
 line_range line_share(int32_t format, const sparse_matrix_data &m, int thread, int threads);
+
+// ---- for optimizers ----
+
+// Copying a matrix takes as long as several products.
+constexpr index_t calls_worth_a_copy = 10;
+
+// Prepares a CSR matrix for products under the hint. A general matrix gets tiles of diagonals if it consists of whole
+// ones (not for dot products), or slices if they take little filling up, and if enough calls are expected. Both copy
+// it, so neither happens when the memory hint wants the caller's arrays kept. All other matrices get ranges of equal
+// work. When memory is short, the matrix stays as it was, or has the ranges alone.
+sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, bool with_dot);
 
 } // namespace zelk::ZELK_WIDTH

@@ -273,6 +273,13 @@ template <class P> void release(P *&p) {
   p = nullptr;
 }
 
+// Releases a record whose pointers all lie in its array `buffers`.
+template <class Record> void free_record(Record *&record) {
+  if (!record) return;
+  for (void *&buffer : record->buffers) release(buffer);
+  release(record);
+}
+
 sparse_handle *alloc_handle(int32_t data_type);
 // With its side record and empty optimization data.
 sparse_matrix_data *alloc_matrix_data(bool complex);
@@ -294,6 +301,8 @@ void free_coo_data(sparse_coo_data *&coo);
 void free_hints(sparse_handle &handle);
 // What an optimizer derived from the values. The records that only need new values stay, marked.
 void drop_value_dependent(sparse_opt_data &opt);
+// All that was prepared for a compressed matrix, and the hints: for a handle that gets another matrix.
+void drop_prepared(sparse_handle &handle);
 sparse_status destroy_handle(sparse_handle *handle);
 
 } // namespace zelk::ZELK_WIDTH

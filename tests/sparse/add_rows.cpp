@@ -39,7 +39,7 @@ static block_row<T> sum_sorted(index_t block, T alpha, const block_row<T> &a, co
     c.columns.push_back(takes_a ? a.columns[i] : b.columns[j]);
     for (index_t e = 0; e < block; ++e) {
       const T *x = a.values.data() + i * block + e, *y = b.values.data() + j * block + e;
-      c.values.push_back(takes_a && takes_b ? fused_sum(alpha, *x, *y) : takes_a ? multiply(alpha, *x) : *y);
+      c.values.push_back(takes_a && takes_b ? fused_sum(alpha, *x, *y) : takes_a ? half_fused_product(alpha, *x) : *y);
     }
     i += takes_a, j += takes_b;
   }
@@ -50,7 +50,7 @@ static block_row<T> sum_sorted(index_t block, T alpha, const block_row<T> &a, co
 template <class T>
 static block_row<T> sum_unsorted(index_t block, T alpha, const block_row<T> &a, const block_row<T> &b) {
   block_row<T> c = a;
-  for (T &value : c.values) value = multiply(alpha, value);
+  for (T &value : c.values) value = half_fused_product(alpha, value);
   for (size_t j = 0; j < b.columns.size(); ++j) {
     const T *from = b.values.data() + j * block;
     size_t i = a.columns.size();

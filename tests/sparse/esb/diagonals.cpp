@@ -39,7 +39,8 @@ TEST(sparse_diagonals, multiply_to_the_last_bit) {
               const bool inside = column >= 0 && column < cols;
               sum = add_half_fused(sum, values[p * 8 + i % 8], inside ? elements[column] : T{});
             }
-            want[i] = reads_y ? add_half_fused(multiply(want[i], beta), alpha, sum) : multiply(alpha, sum);
+            want[i] = reads_y ? add_half_fused(half_fused_product(want[i], beta), alpha, sum)
+                              : half_fused_product(alpha, sum);
           }
           esb_api<T>::dia(tiles, tail, cols, starts, columns, a, alpha, beta, x, y);
           EXPECT_TRUE(same_bits(y.values(), want));

@@ -5,14 +5,10 @@
 
 #include <cmath>
 
-#include "simd/width.h"
-#include "tests/support/fill.h"
-#include "tests/support/guarded.h"
+#include "tests/sparse/matrices.h"
 #include "zelk_avx2/sparse_esb.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-using namespace zelk::ZELK_WIDTH;
 
 template <class T> struct esb_api;
 #define ESB_API(T, letter)                                                                                             \
@@ -31,28 +27,21 @@ ESB_API(zelk_complex_float, c)
 ESB_API(zelk_complex_double, z)
 
 // a·b + sum: complex products fuse those with the real part of a, and round the others before they are added.
-template <class T> T add_half_fused(T sum, T a, T b) {
+template <class T> static T add_half_fused(T sum, T a, T b) {
   if constexpr (is_complex<T>)
     return {std::fma(a.re, b.re, sum.re) - a.im * b.im, std::fma(a.re, b.im, sum.im) + a.im * b.re};
   else
     return std::fma(a, b, sum);
 }
 
-template <class T> T multiply(T a, T b) {
+template <class T> static T half_fused_product(T a, T b) {
   if constexpr (is_complex<T>)
     return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
   else
     return a * b;
 }
 
-template <class T> T add(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.re + b.re, a.im + b.im};
-  else
-    return a + b;
-}
-
-template <class T> T element(double re, double im) {
+template <class T> static T element(double re, double im) {
   if constexpr (is_complex<T>)
     return {real_of<T>(re), real_of<T>(im)};
   else
@@ -60,7 +49,7 @@ template <class T> T element(double re, double im) {
 }
 
 // Runs `check` with an element of each type.
-template <class Check> void for_each_type(const Check &check) {
+template <class Check> static void for_each_type(const Check &check) {
   check(float{});
   check(double{});
   check(zelk_complex_float{});

@@ -43,7 +43,7 @@ template <class T> T add_entry(const slice_call<T> &call, bool grouped, T sum, T
 }
 
 template <class T> T new_element(const slice_call<T> &call, T sum, T y) {
-  const T a = call.alpha, b = call.beta, scaled = multiply(a, sum);
+  const T a = call.alpha, b = call.beta, scaled = half_fused_product(a, sum);
   if constexpr (is_complex<T>) {
     if (b.re == 0 && b.im == 0) return scaled;
     if (call.fixed) return add_half_fused(scaled, b, y);
