@@ -18,8 +18,8 @@ template <bool x_first> struct range_step {
     const V p = x_first ? x : a, q = x_first ? a : x;
     if constexpr (!is_complex<T>)
       return fma(a, x, sum);
-    else if constexpr (std::is_same_v<T, zelk_complex_float> && sizeof(V) == sizeof(T))
-      return sum + fma(real_parts(p), q, negate_real(imaginary_parts(p) * swap_pairs(q)));
+    else if constexpr (sizeof(V) == 8)
+      return narrow(widen(sum) + multiply_half_fused(widen(p), widen(q)));
     else
       return add_half_fused(sum, p, q);
   }
