@@ -11,6 +11,20 @@ namespace zelk {
 // A register that holds one element of T.
 template <class T> using element_register = reg<real_of<T>, parts<T>>;
 
+// Its element, and back. Lane by lane: a cast would send a sum through memory, in the middle of its loop, too.
+template <class T> ZELK_INLINE T to_element(element_register<T> v) {
+  if constexpr (is_complex<T>)
+    return {v[0], v[1]};
+  else
+    return v;
+}
+template <class T> ZELK_INLINE element_register<T> to_register(T x) {
+  if constexpr (is_complex<T>)
+    return element_register<T>{x.re, x.im};
+  else
+    return x;
+}
+
 // For complex elements: the sign of the real parts, or of the imaginary ones.
 template <class V> ZELK_INLINE V negate_real(V v) { return flip_signs(v, broadcast_pair<V>(-0.0, 0.0)); }
 template <class V> ZELK_INLINE V negate_imaginary(V v) { return flip_signs(v, broadcast_pair<V>(0.0, -0.0)); }

@@ -1,6 +1,5 @@
 // Products of any matrix with a vector, straight from the arrays of a handle. One call works a range of lines.
 #include <array>
-#include <bit>
 #include <utility>
 
 #include "sparse/mv/cases.h"
@@ -46,7 +45,7 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
     job.a.prefetch_behind(row);
     auto sum = sum_row<gather_order<T>(me)>(row.begin, row.end, terms);
     if constexpr (me.unit) sum = sum + load<element_register<T>>(job.x + i);
-    put_sum<alpha_first>(job.alpha, std::bit_cast<T>(sum), job.beta, anywhere(job.y)[i]);
+    put_sum<alpha_first>(job.alpha, to_element<T>(sum), job.beta, anywhere(job.y)[i]);
   }
 }
 
@@ -76,8 +75,7 @@ template <class T, mv_case me> static void scale_by_diagonal(mv_job<T> job) {
     if (!reads_y)
       y = as<T>(product);
     else if constexpr (std::is_same_v<W, T>)
-      store(&y, plain_step::add<T, false>(std::bit_cast<element_register<T>>(product),
-                                          std::bit_cast<element_register<T>>(job.beta), load<element_register<T>>(&y)));
+      store(&y, plain_step::add<T, false>(to_register(product), to_register(job.beta), load<element_register<T>>(&y)));
     else
       y = as<T>(plus(product, as<W>(scaled)));
   }
@@ -128,7 +126,7 @@ template <class T, mv_case me> static void mirror_lines(mv_job<T> job) {
         if constexpr (me.conj_spread)
           store(y + column, conjugated_step::add<T, false>(load<E>(y + column), value, own_x));
         else
-          store(y + column, times_plus(std::bit_cast<T>(own_x), std::bit_cast<T>(value), load<T>(y + column)));
+          store(y + column, times_plus(to_element<T>(own_x), to_element<T>(value), load<T>(y + column)));
         sum = own_step::template add<T, false>(sum, value, load<E>(x + column));
       } else if (!me.unit && column == own) {
         if constexpr (!hermitian)

@@ -1,6 +1,4 @@
 // Products with general CSR matrices whose rows lie back to back: a range of rows, positioned by the caller.
-#include <bit>
-
 #include "sparse/mv/scaling.h"
 #include "spblas/row_terms.h"
 #include "zelk_avx2/sparse_mv.h"
@@ -29,16 +27,14 @@ template <bool x_first> struct range_step {
 
 // y := alpha·s + beta·y, the old y always read. What is fused into the other product depends on the path.
 template <bool is_long, class T> ZELK_INLINE T add_scaled(T alpha, T s, T beta, T y) {
-  using E = element_register<T>;
-  const auto bits = [](T x) { return std::bit_cast<E>(x); };
   if constexpr (!is_complex<T>)
     return is_long ? fma(alpha, s, beta * y) : fma(beta, y, alpha * s);
   else if constexpr (std::is_same_v<T, zelk_complex_float>)
     return plus(times(s, alpha), times(y, beta));
   else if constexpr (is_long)
-    return std::bit_cast<T>(add_half_fused(bits(times(y, beta)), bits(s), bits(alpha)));
+    return to_element<T>(add_half_fused(to_register(times(y, beta)), to_register(s), to_register(alpha)));
   else
-    return std::bit_cast<T>(add_half_fused(bits(times(s, alpha)), bits(y), bits(beta)));
+    return to_element<T>(add_half_fused(to_register(times(s, alpha)), to_register(y), to_register(beta)));
 }
 
 template <class T> struct range_job {
@@ -58,7 +54,7 @@ template <class T, bool reads_y, bool is_long> static T multiply_range(range_job
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
     const row_terms<T, part::all, range_step<is_long>> terms{row, anywhere(job.x), 0};
-    const T sum = std::bit_cast<T>(sum_row<how>(row.begin, row.end, terms));
+    const T sum = to_element<T>(sum_row<how>(row.begin, row.end, terms));
     unaligned<T> &y = anywhere(job.y)[i];
     if constexpr (reads_y)
       y = add_scaled<is_long, T>(job.alpha, sum, job.beta, y);
@@ -66,7 +62,7 @@ template <class T, bool reads_y, bool is_long> static T multiply_range(range_job
       y = times(sum, job.alpha);
     if (own_x) dot = plain_step::add<T, false>(dot, load<E>(&y), load<E>(own_x + i));
   }
-  return std::bit_cast<T>(dot);
+  return to_element<T>(dot);
 }
 
 template <class T, bool reads_y> static T multiply(const range_job<T> &job, const T *own_x = nullptr) {
@@ -101,7 +97,7 @@ template <class T, bool in_groups> static void sum_pattern(index_t start, index_
   const auto *pointers = anywhere(row_ptr);
   const pattern_terms<T> terms{anywhere(col_indx) - pointers[start], anywhere(x)};
   for (int64_t i = start; i < end; ++i) {
-    const T sum = std::bit_cast<T>(sum_row<how>(pointers[i], pointers[i + 1], terms));
+    const T sum = to_element<T>(sum_row<how>(pointers[i], pointers[i + 1], terms));
     unaligned<T> &to = anywhere(y)[i];
     if constexpr (is_complex<T>)
       put_sum<false>(alpha, sum, beta, to);

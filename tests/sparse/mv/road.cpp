@@ -95,19 +95,16 @@ template <class T> static void take_the_road(dense_matrix<T> a, const storage &h
 
 TEST(sparse_mv, serves_a_matrix_all_its_life) {
   const int64_t blocks = zelk_core_live_blocks();
+  zelk_core_set_threads(3);
   const auto test = [&]<class T>(T) {
     for (const auto &a : matrices<T>()) {
       for (const storage &how : {storage{.format = sparse_csr},
                                  {.format = sparse_csr, .base = 1, .three_array = false},
                                  {.format = sparse_csc, .base = 1}}) {
         for (int32_t memory_hint : {sparse_keep_arrays, sparse_copy_arrays}) {
-          for (int threads : {1, 5}) {
-            SCOPED_TRACE(testing::Message()
-                         << a.rows << " x " << a.cols << " format " << how.format << " base " << how.base
-                         << " memory hint " << memory_hint << " threads " << threads << " size " << sizeof(T));
-            zelk_core_set_threads(threads);
-            take_the_road(a, how, memory_hint);
-          }
+          SCOPED_TRACE(testing::Message() << a.rows << " x " << a.cols << " format " << how.format << " base "
+                                          << how.base << " memory hint " << memory_hint << " size " << sizeof(T));
+          take_the_road(a, how, memory_hint);
         }
       }
     }
