@@ -24,6 +24,7 @@ template <class T> static void multiply_tiles(tile_range<T> a, T alpha, T beta, 
     V sums[count] = {};
     const int64_t entries = int64_t(load<index_t>(a.tile_start + i + 1)) - load<index_t>(a.tile_start + i);
     for (int64_t p = 0; p < entries; ++p, ++a.first_col, a.values += tile_rows) {
+      prefetch_ahead<tile_rows>(a.values);
       const int64_t column = load<index_t>(a.first_col);
       const T *elements = x + column;
       T inside[tile_rows];

@@ -23,6 +23,15 @@ template <class V, class T> ZELK_INLINE V broadcast_element(T x) {
     return broadcast<V>(x);
 }
 
+// Asks for what `count` elements will follow some steps later. Hardware does it too, but falls behind with two arrays.
+// They pass the caches by, which leaves room for x.
+template <int count, class T> ZELK_INLINE void prefetch_ahead(const T *p) {
+  constexpr int distance = 256;
+#pragma GCC unroll 2
+  for (int byte = 0; byte < count * int(sizeof(T)); byte += 64)
+    __builtin_prefetch(reinterpret_cast<const char *>(p) + distance + byte, 0, 0);
+}
+
 // Elements for the first `rows` rows of a register, all of them unless it's `partial`: zeros in the others, and nothing
 // behind them is touched.
 template <bool partial, class V, class T> ZELK_INLINE V load_rows(const T *p, int64_t rows) {

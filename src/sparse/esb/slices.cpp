@@ -7,15 +7,6 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Asks for what `count` elements will follow some steps later. Hardware does it too, but falls behind with two arrays.
-// They pass the caches by, which leaves room for x.
-template <int count, class T> ZELK_INLINE void prefetch_ahead(const T *p) {
-  constexpr int distance = 256;
-#pragma GCC unroll 2
-  for (int byte = 0; byte < count * int(sizeof(T)); byte += 64)
-    __builtin_prefetch(reinterpret_cast<const char *>(p) + distance + byte, 0, 0);
-}
-
 // A range of slices, as the kernels get it.
 template <class T> struct slice_range {
   index_t first, end, tail_rows;
