@@ -68,9 +68,15 @@ struct conjugated_step {
   }
 };
 
-// p·q with the products of the real part of p fused onto the others, which are rounded.
-template <class V> ZELK_INLINE V multiply_half_fused(V p, V q) {
-  return fma(real_parts(p), q, negate_real(imaginary_parts(p) * swap_pairs(q)));
+// Adds p·q, rounded before it is added if it is complex: its products with the real part of p are fused onto the
+// others.
+template <class T, class V> ZELK_INLINE V add_whole_product(V sum, V p, V q) {
+  if constexpr (!is_complex<T>)
+    return fma(p, q, sum);
+  else if constexpr (sizeof(V) == 8)
+    return narrow(add_whole_product<T>(widen(sum), widen(p), widen(q)));
+  else
+    return sum + fma(real_parts(p), q, negate_real(imaginary_parts(p) * swap_pairs(q)));
 }
 
 // Adds p·q, of which the products with the real part of p are fused, the others rounded.
