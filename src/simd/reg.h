@@ -55,6 +55,10 @@ template <class V> ZELK_INLINE V load(const void *p) {
 
 template <class V> ZELK_INLINE void store(void *p, V v) { std::memcpy(p, &v, sizeof v); }
 
+// Past the caches, to an aligned place, for a full register. _mm_sfence() follows the last one: other threads may read
+// the data as soon as the caller says so.
+template <class V> ZELK_INLINE void stream(void *p, V v) { _mm256_stream_si256(static_cast<__m256i *>(p), __m256i(v)); }
+
 namespace detail {
 // The window that starts at entry 8 - n has its first n words set.
 alignas(64) inline constexpr int32_t mask_words[16] = {-1, -1, -1, -1, -1, -1, -1, -1, 0, 0, 0, 0, 0, 0, 0, 0};
