@@ -75,9 +75,11 @@ template <access how, int element, class R, class Op> void walk_contiguous(int64
         _mm_sfence();
       }
     } else if constexpr (how.reads_x) {
-      // Memory serves two vectors better in turn than at once: x comes a strip ahead.
-      while (n >= 2 * strip) {
-        for (int64_t i = strip; i < 2 * strip; i += 64 / sizeof(R)) _mm_prefetch(x + i, _MM_HINT_T0);
+      // Memory serves two vectors in turn faster than at once.
+      while (n >= strip) {
+        for (R *of : {y, x}) {
+          for (int64_t i = 0; i < strip; i += 64 / sizeof(R)) _mm_prefetch(of + i, _MM_HINT_T0);
+        }
         passes(std::false_type{}, n - strip);
       }
     }
