@@ -27,8 +27,8 @@ template <class T> struct split_output { T *re, *im; };
 
 // Columns e, e + 1 ... of a row. The second group of a full register goes `apart` numbers behind the first.
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, cnum<reg<T>> x) {
-  store(out.to + 2 * e, join(low_half(x.re), low_half(x.im)));
-  store(out.to + 2 * e + apart, join(high_half(x.re), high_half(x.im)));
+  store(out.to + 2 * e, low_halves(x.re, x.im));
+  store(out.to + 2 * e + apart, high_halves(x.re, x.im));
 }
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
   store(out.to + 2 * e, join(x.re, x.im));
@@ -46,8 +46,8 @@ template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t 
       a = __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13);
       b = __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15);
     }
-    store(out.to + 2 * e, join(low_half(a), low_half(b)));
-    store(out.to + 2 * e + lanes<V>, join(high_half(a), high_half(b)));
+    store(out.to + 2 * e, low_halves(a, b));
+    store(out.to + 2 * e + lanes<V>, high_halves(a, b));
   } else {
     store(out.to + 2 * e, alternate(x.re, x.im));
   }
@@ -96,14 +96,16 @@ ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
 template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
   using T = typename C::real;
   using H = half_reg<T>;
-  if constexpr (std::is_same_v<C, cnum<reg<T>>>)
-    return {join(load<H>(p), load<H>(p + apart)), join(load<H>(p + group<T>), load<H>(p + group<T> + apart))};
-  else if constexpr (std::is_same_v<C, cnum<H>>)
+  if constexpr (std::is_same_v<C, cnum<reg<T>>>) {
+    const reg<T> a = load<reg<T>>(p), b = load<reg<T>>(p + apart);
+    return {low_halves(a, b), high_halves(a, b)};
+  } else if constexpr (std::is_same_v<C, cnum<H>>) {
     return {load<H>(p), load<H>(p + group<T>)};
-  else if constexpr (std::is_same_v<C, inum<reg<T>>>)
-    return {join(load<H>(p), load<H>(p + apart))};
-  else
+  } else if constexpr (std::is_same_v<C, inum<reg<T>>>) {
+    return {apart == group<T> ? load<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
+  } else {
     return {load<decltype(C::v)>(p)};
+  }
 }
 
 // ---- the radix of a pass ----
@@ -324,32 +326,37 @@ template <kpx_dir dir, class Radix, class T, class Source>
 void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
                         const int32_t *order) {
   constexpr int together = 32 / (2 * sizeof(T));
-  // A single transform left over has the last bits of half registers.
-  constexpr bool lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
-  const int64_t distance = int64_t(stride) * count;
-  for (int32_t b = 0; b < blocks; ++b) {
-    for (int32_t k = 0; k < count; k += together) {
-      const Source from = src + (order[b] + int64_t(k) * stride);
-      const int left = std::min(count - k, together);
-      if (lone && left == 1) {
-        inum<reg<T, 2>> x[Radix::longest];
-        const auto take = ZELK_EACH(t) { x[t] = {one_at(from + t * distance)}; };
-        const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
-        for_rows(radix, take);
-        transform_rows<dir>(x, radix);
-        for_rows(radix, give);
-      } else {
-        int64_t at[together]; // lanes left over repeat the last transform
+  // Where a block ends with a single transform, that one may have the last bits of half registers. Otherwise registers
+  // are filled across the blocks.
+  constexpr bool has_lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
+  const bool lone = has_lone && count % together == 1;
+  const int64_t distance = int64_t(stride) * count, all = int64_t(blocks) * count;
+  int32_t block = 0, k = 0;
+  for (int64_t done = 0; done < all;) {
+    const int left = std::min<int64_t>((lone ? count - k : all - done), together);
+    int64_t at[together]; // lanes left over repeat the last transform
 #pragma GCC unroll 4
-        for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
-        inum<reg<T>> x[Radix::longest];
-        const auto take = ZELK_EACH(t) { x[t] = {gather(from + t * distance, at)}; };
-        for_rows(radix, take);
-        transform_rows<dir>(x, radix);
-        put_transforms(radix, dst, x, left);
-      }
-      dst += 2 * radix.length * left;
+    for (int i = 0; i < together; ++i) {
+      at[i] = order[block] + int64_t(k) * stride;
+      if (i + 1 < left && ++k == count) k = 0, ++block;
     }
+    if (++k == count) k = 0, ++block;
+    if (has_lone && lone && left == 1) {
+      inum<reg<T, 2>> x[Radix::longest];
+      const auto take = ZELK_EACH(t) { x[t] = {one_at(src + (at[0] + t * distance))}; };
+      const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
+      for_rows(radix, take);
+      transform_rows<dir>(x, radix);
+      for_rows(radix, give);
+    } else {
+      inum<reg<T>> x[Radix::longest];
+      const auto take = ZELK_EACH(t) { x[t] = {gather(src + t * distance, at)}; };
+      for_rows(radix, take);
+      transform_rows<dir>(x, radix);
+      put_transforms(radix, dst, x, left);
+    }
+    dst += 2 * radix.length * left;
+    done += left;
   }
 }
 
