@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "kpx/radix/transform.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -261,62 +262,67 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
 
 // ---- first passes ----
 
-// x[q] holds output q of several transforms; the first `count` of them are written one behind the other, in the
-// working format of n.
-template <int n, class T>
-ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const inum<reg<T>> (&x)[n], int count) {
-  constexpr int together = 32 / (2 * sizeof(T)), records = 2 * n / group<T>;
-  half_reg<T> record[together][records];
-  if constexpr (sizeof(T) == 8) {
-#pragma GCC unroll 16
-    for (int q = 0; q < n; ++q) {
-      reg<T> v = x[q].v;
-      if constexpr (kpx_grouped<T>(n)) { // the real parts of q and q + 1, then their imaginary parts
-        const reg<T> a = x[q & ~1].v, b = x[q | 1].v;
-        v = q & 1 ? __builtin_shufflevector(a, b, 1, 5, 3, 7) : __builtin_shufflevector(a, b, 0, 4, 2, 6);
-      }
-      record[0][q] = low_half(v);
-      record[1][q] = high_half(v);
-    }
-  } else if constexpr (kpx_grouped<T>(n)) {
-    const auto evens = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14); };
-    const auto odds = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15); };
-#pragma GCC unroll 16
-    for (int q = 0; q < n; q += 4) {
-      const reg<T> re[2] = {evens(x[q].v, x[q + 1].v), evens(x[q + 2].v, x[q + 3].v)};
-      const reg<T> im[2] = {odds(x[q].v, x[q + 1].v), odds(x[q + 2].v, x[q + 3].v)};
-      const reg<T> out[2][2] = {{evens(re[0], re[1]), evens(im[0], im[1])}, {odds(re[0], re[1]), odds(im[0], im[1])}};
-#pragma GCC unroll 16
-      for (int i = 0; i < 4; ++i) {
-        record[i / 2][q / 2 + i % 2] = low_half(out[i / 2][i % 2]);
-        record[2 + i / 2][q / 2 + i % 2] = high_half(out[i / 2][i % 2]);
-      }
-    }
-  } else {
-#pragma GCC unroll 16
-    for (int q = 0; q + 1 < n; q += 2) {
-      const reg<double> a = reg<double>(x[q].v), b = reg<double>(x[q + 1].v);
-      const reg<T> even = reg<T>(__builtin_shufflevector(a, b, 0, 4, 2, 6));
-      const reg<T> odd = reg<T>(__builtin_shufflevector(a, b, 1, 5, 3, 7));
-      record[0][q / 2] = low_half(even);
-      record[1][q / 2] = low_half(odd);
-      record[2][q / 2] = high_half(even);
-      record[3][q / 2] = high_half(odd);
+// x[q] holds output q of several transforms, of which lane i goes to place(i) behind `to`, in the working format of n.
+// Outputs that the next pass reads in one register are stored together: a load that meets two stores waits for both.
+template <int n, class T, class Place>
+ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const inum<reg<T>> (&x)[n]) {
+  constexpr int together = 32 / (2 * sizeof(T)); // transforms, and numbers in a register
+  constexpr int first = n % 2;                   // column 0 of an odd radix stands alone
+  const auto put = [&](int i, int q, auto v) __attribute__((always_inline)) { store(to + 2 * (n * place(i) + q), v); };
+  const auto column = [&](int q) __attribute__((always_inline)) { return reg<double>(x[q].v); };
+  if constexpr (first) {
+#pragma GCC unroll 4
+    for (int i = 0; i < together; ++i) {
+      if constexpr (sizeof(T) == 8)
+        put(i, 0, i ? high_half(x[0].v) : low_half(x[0].v));
+      else
+        put(i, 0, column(0)[i]);
     }
   }
 #pragma GCC unroll 16
-  for (int i = 0; i < together; ++i) {
-    if (i == count) break;
-#pragma GCC unroll 16
-    for (int r = 0; r < records; ++r) store(to + 2 * n * i + group<T> * r, record[i][r]);
-    if constexpr (sizeof(T) == 4 && n % 2) store(to + 2 * n * (i + 1) - 2, reg<double>(x[n - 1].v)[i]);
+  for (int q = first; q + together <= n; q += together) {
+    if constexpr (sizeof(T) == 8) {
+      reg<T> a = x[q].v, b = x[q + 1].v;
+      if constexpr (kpx_grouped<T>(n)) { // real parts first, then imaginary parts
+        const cnum<reg<T>> parts{__builtin_shufflevector(a, b, 0, 4, 2, 6), __builtin_shufflevector(a, b, 1, 5, 3, 7)};
+        a = parts.re, b = parts.im;
+      }
+      put(0, q, low_halves(a, b));
+      put(1, q, high_halves(a, b));
+    } else if constexpr (kpx_grouped<T>(n)) {
+      const auto evens = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14); };
+      const auto odds = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15); };
+      const reg<T> re[2] = {evens(x[q].v, x[q + 1].v), evens(x[q + 2].v, x[q + 3].v)};
+      const reg<T> im[2] = {odds(x[q].v, x[q + 1].v), odds(x[q + 2].v, x[q + 3].v)};
+      const reg<T> even_re = evens(re[0], re[1]), even_im = evens(im[0], im[1]);
+      const reg<T> odd_re = odds(re[0], re[1]), odd_im = odds(im[0], im[1]);
+      put(0, q, low_halves(even_re, even_im));
+      put(1, q, low_halves(odd_re, odd_im));
+      put(2, q, high_halves(even_re, even_im));
+      put(3, q, high_halves(odd_re, odd_im));
+    } else {
+      reg<double> rows[4] = {column(q), column(q + 1), column(q + 2), column(q + 3)};
+      transpose(rows);
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) put(i, q, rows[i]);
+    }
+  }
+  if constexpr (sizeof(T) == 4 && n % 4 / 2) { // two columns are left
+    const reg<double> a = column(n - 2), b = column(n - 1);
+    const reg<double> even = __builtin_shufflevector(a, b, 0, 4, 2, 6), odd = __builtin_shufflevector(a, b, 1, 5, 3, 7);
+    put(0, n - 2, low_half(even));
+    put(1, n - 2, low_half(odd));
+    put(2, n - 2, high_half(even));
+    put(3, n - 2, high_half(odd));
   }
 }
 
-template <class T> void put_transforms(const any_radix<T> &radix, T *to, const inum<reg<T>> *x, int count) {
-  for (int i = 0; i < count; ++i) {
-    for (int q = 0; q < radix.length; ++q, to += 2)
-      std::memcpy(to, reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
+template <class T, class Place>
+ZELK_INLINE void put_transforms(const any_radix<T> &radix, T *to, const Place &place, const inum<reg<T>> *x) {
+  for (int q = 0; q < radix.length; ++q) {
+#pragma GCC unroll 4
+    for (int i = 0; i < 32 / int(2 * sizeof(T)); ++i)
+      std::memcpy(to + 2 * (radix.length * place(i) + q), reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
   }
 }
 
@@ -353,7 +359,12 @@ void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, 
       const auto take = ZELK_EACH(t) { x[t] = {gather(src + t * distance, at)}; };
       for_rows(radix, take);
       transform_rows<dir>(x, radix);
-      put_transforms(radix, dst, x, left);
+      if (left == together)
+        put_transforms(
+            radix, dst, [](int i) { return i; }, x);
+      else
+        put_transforms(
+            radix, dst, [=](int i) { return std::min(i, left - 1); }, x);
     }
     dst += 2 * radix.length * left;
     done += left;
