@@ -10,6 +10,7 @@
 
 #include <algorithm>
 
+#include "kpx/radix/tabled.h"
 #include "kpx/radix/transform.h"
 #include "simd/transpose.h"
 
@@ -119,7 +120,7 @@ template <int n> struct fixed_radix {
 template <class T> struct any_radix {
   static constexpr int longest = 149;
   int length, twiddled_rows;
-  table_roots<T> roots;
+  root_table<T> roots;
   any_radix(int n, const void *direct_table) : length(n), twiddled_rows(n), roots(n, direct_table) {}
 };
 
@@ -130,28 +131,20 @@ static void with_radix(int32_t radix, const void *direct_table, const Pass &pass
   if (!found) pass(any_radix<T>(radix, direct_table));
 }
 
-template <int n, class F> ZELK_INLINE void for_rows(fixed_radix<n>, const F &f) {
+// The transform of the rows that get(r) reads; put(r, y) takes the results. All are read before the first is put.
+template <kpx_dir dir, int n, class Get, class Put>
+ZELK_INLINE void transform_rows(fixed_radix<n>, const Get &get, const Put &put) {
+  decltype(get(0)) x[n];
 #pragma GCC unroll 16
-  for (int r = 0; r < n; ++r) f(r);
-}
-template <class T, class F> ZELK_INLINE void for_rows(const any_radix<T> &radix, const F &f) {
-  int r = 0;
-  do f(r);
-  while (++r < radix.length);
-}
-
-template <kpx_dir dir, int n, class C> ZELK_INLINE void transform_rows(C (&x)[n], fixed_radix<n>) {
+  for (int r = 0; r < n; ++r) x[r] = get(r);
   transform<n, dir>(x);
+#pragma GCC unroll 16
+  for (int r = 0; r < n; ++r) put(r, x[r]);
 }
-template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, const any_radix<T> &radix) {
-  if constexpr (std::is_same_v<C, cnum<half_reg<T>>>) { // both parts fill one register
-    inum<reg<T>> pairs[any_radix<T>::longest];
-    for_rows(radix, [&](int r) { pairs[r] = {alternate(x[r].re, x[r].im)}; });
-    transform_odd<dir>(pairs, radix.roots);
-    for_rows(radix, [&](int r) { x[r] = {even_lanes(pairs[r].v), odd_lanes(pairs[r].v)}; });
-  } else {
-    transform_odd<dir>(x, radix.roots);
-  }
+template <kpx_dir dir, class T, class Get, class Put>
+ZELK_INLINE void transform_rows(const any_radix<T> &radix, const Get &get, const Put &put) {
+  halves<decltype(packed(get(0)))> work[root_table<T>::most_pairs];
+  transform_tabled_complex<dir>(radix.roots, work, get, put);
 }
 
 // ---- twiddled passes ----
@@ -203,8 +196,7 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
-  C x[Radix::longest];
-  const auto twiddle_at = ZELK_EACH(r) {
+  const auto twiddle_at = ZELK_EACH(int r) {
     if constexpr (fixed || parts || one_column) {
       return columns_at<C>(twiddles + (r - fixed) * record, twiddles_apart);
     } else { // the table has column after column
@@ -216,16 +208,15 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
         return C{join(one_at(row), one_at(row + n))};
     }
   };
-  const auto take = ZELK_EACH(r) {
-    x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-    if constexpr (!one_column) { // that is column 0, whose twiddles are 1
-      if (r > 0) x[r] = pass_twiddle<Radix, dir, joined>(twiddle_at(r), x[r]);
-    }
+  const auto get = ZELK_EACH(int r) {
+    const C x = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
+    if constexpr (one_column) // that is column 0, whose twiddles are 1
+      return x;
+    else
+      return r > 0 ? pass_twiddle<Radix, dir, joined>(twiddle_at(r), x) : x;
   };
-  const auto give = ZELK_EACH(r) { put(pass.out, at + j + r * pass.m, apart, x[r]); };
-  for_rows(radix, take);
-  transform_rows<dir>(x, radix);
-  for_rows(radix, give);
+  const auto give = ZELK_EACH(int r, C y) { put(pass.out, at + j + r * pass.m, apart, y); };
+  transform_rows<dir>(radix, get, give);
 }
 
 // `blocks` blocks of m columns, all with the same twiddles.
@@ -262,23 +253,26 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
 
 // ---- first passes ----
 
-// x[q] holds output q of several transforms, of which lane i goes to place(i) behind `to`, in the working format of n.
-// Outputs that the next pass reads in one register are stored together: a load that meets two stores waits for both.
+// Output q of several transforms of n points, one behind the other: lane i goes to transform place(i).
+template <class T, class Place> ZELK_INLINE void put_lanes(int n, T *to, const Place &place, int q, inum<reg<T>> x) {
+#pragma GCC unroll 4
+  for (int i = 0; i < 32 / int(2 * sizeof(T)); ++i) {
+    if constexpr (sizeof(T) == 8)
+      store(to + 2 * (n * place(i) + q), i ? high_half(x.v) : low_half(x.v));
+    else
+      store(to + 2 * (n * place(i) + q), reg<double>(x.v)[i]);
+  }
+}
+
+// All outputs, in the working format of n. Those that the next pass reads in one register are stored together: a load
+// that meets two stores waits for both.
 template <int n, class T, class Place>
 ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const inum<reg<T>> (&x)[n]) {
   constexpr int together = 32 / (2 * sizeof(T)); // transforms, and numbers in a register
   constexpr int first = n % 2;                   // column 0 of an odd radix stands alone
-  const auto put = [&](int i, int q, auto v) __attribute__((always_inline)) { store(to + 2 * (n * place(i) + q), v); };
-  const auto column = [&](int q) __attribute__((always_inline)) { return reg<double>(x[q].v); };
-  if constexpr (first) {
-#pragma GCC unroll 4
-    for (int i = 0; i < together; ++i) {
-      if constexpr (sizeof(T) == 8)
-        put(i, 0, i ? high_half(x[0].v) : low_half(x[0].v));
-      else
-        put(i, 0, column(0)[i]);
-    }
-  }
+  const auto put = ZELK_EACH(int i, int q, auto v) { store(to + 2 * (n * place(i) + q), v); };
+  const auto column = ZELK_EACH(int q) { return reg<double>(x[q].v); };
+  if constexpr (first) put_lanes(n, to, place, 0, x[0]);
 #pragma GCC unroll 16
   for (int q = first; q + together <= n; q += together) {
     if constexpr (sizeof(T) == 8) {
@@ -317,24 +311,16 @@ ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const
   }
 }
 
-template <class T, class Place>
-ZELK_INLINE void put_transforms(const any_radix<T> &radix, T *to, const Place &place, const inum<reg<T>> *x) {
-  for (int q = 0; q < radix.length; ++q) {
-#pragma GCC unroll 4
-    for (int i = 0; i < 32 / int(2 * sizeof(T)); ++i)
-      std::memcpy(to + 2 * (radix.length * place(i) + q), reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
-  }
-}
-
 // Transforms of `radix` points: for each block and k < count, from elements order[block] + k * stride + t * stride *
 // count. They are written one behind the other.
 template <kpx_dir dir, class Radix, class T, class Source>
 void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
                         const int32_t *order) {
   constexpr int together = 32 / (2 * sizeof(T));
+  constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
   // Where a block ends with a single transform, that one may have the last bits of half registers. Otherwise registers
   // are filled across the blocks.
-  constexpr bool has_lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
+  constexpr bool has_lone = sizeof(T) == 4 && fixed && Radix::longest % 2;
   const bool lone = has_lone && count % together == 1;
   const int64_t distance = int64_t(stride) * count, all = int64_t(blocks) * count;
   int32_t block = 0, k = 0;
@@ -347,24 +333,23 @@ void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, 
       if (i + 1 < left && ++k == count) k = 0, ++block;
     }
     if (++k == count) k = 0, ++block;
-    if (has_lone && lone && left == 1) {
-      inum<reg<T, 2>> x[Radix::longest];
-      const auto take = ZELK_EACH(t) { x[t] = {one_at(src + (at[0] + t * distance))}; };
-      const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
-      for_rows(radix, take);
-      transform_rows<dir>(x, radix);
-      for_rows(radix, give);
+    const auto get = ZELK_EACH(int t) { return inum<reg<T>>{gather(src + t * distance, at)}; };
+    const auto in_order = [](int i) { return i; };
+    const auto repeated = [=](int i) { return std::min(i, left - 1); };
+    if constexpr (!fixed) {
+      transform_rows<dir>(
+          radix, get, ZELK_EACH(int q, inum<reg<T>> y) { put_lanes(radix.length, dst, repeated, q, y); });
+    } else if (has_lone && lone && left == 1) {
+      transform_rows<dir>(
+          radix, [&](int t) { return inum<reg<T, 2>>{one_at(src + (at[0] + t * distance))}; },
+          [&](int q, inum<reg<T, 2>> y) { store(dst + 2 * q, y.v); });
     } else {
       inum<reg<T>> x[Radix::longest];
-      const auto take = ZELK_EACH(t) { x[t] = {gather(src + t * distance, at)}; };
-      for_rows(radix, take);
-      transform_rows<dir>(x, radix);
+      transform_rows<dir>(radix, get, [&](int q, inum<reg<T>> y) { x[q] = y; });
       if (left == together)
-        put_transforms(
-            radix, dst, [](int i) { return i; }, x);
+        put_transforms(radix, dst, in_order, x);
       else
-        put_transforms(
-            radix, dst, [=](int i) { return std::min(i, left - 1); }, x);
+        put_transforms(radix, dst, repeated, x);
     }
     dst += 2 * radix.length * left;
     done += left;
