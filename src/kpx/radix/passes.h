@@ -35,8 +35,13 @@ template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t a
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
   store(out.to + 2 * e, join(x.re, x.im));
 }
-template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, inum<V> x) {
-  store(out.to + 2 * e, x.v);
+template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, inum<V> x) {
+  if (sizeof(V) < 32 || apart == group<T>) {
+    store(out.to + 2 * e, x.v);
+  } else {
+    store(out.to + 2 * e, low_half(x.v));
+    store(out.to + 2 * e + apart, high_half(x.v));
+  }
 }
 template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, cnum<V> x) {
   if constexpr (sizeof(V) == 32) {
@@ -170,9 +175,11 @@ template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE inum<V> pa
   constexpr bool single = sizeof(lane_type<V>) == 4;
   constexpr bool plain = std::is_same_v<Radix, any_radix<lane_type<V>>> || (single && dir == kpx_dir::fwd);
   const V across = swap_pairs(a.v) * imaginary_parts(w.v);
-  if constexpr (plain)
-    return {a.v * real_parts(w.v) + (dir == kpx_dir::fwd ? negate_real_parts(across) : negate_imaginary_parts(across))};
-  else if constexpr (single && sizeof(V) < 32)
+  if constexpr (plain && dir == kpx_dir::fwd)
+    return {add_alternating(V(a.v * real_parts(w.v)), across)};
+  else if constexpr (plain)
+    return {a.v * real_parts(w.v) + negate_imaginary_parts(across)};
+  else if constexpr (single && (joined || sizeof(V) < 32))
     return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
   else
     return twiddle<dir>(w, a);
@@ -187,17 +194,16 @@ template <class T, class Out> struct pass_data {
 
 // The butterfly of as many columns as C holds, from column j of the block that begins at element `at`. Full registers
 // take two records, `apart` numbers from each other, of the data and of the twiddles. All inputs are read before the
-// first output is written: a pass may work in place.
-template <kpx_dir dir, class C, bool joined = false, class Radix, class T, class Out>
+// first output is written: a pass may work in place. Column 0 of an odd number isn't twiddled.
+template <kpx_dir dir, class C, bool joined = false, bool twiddled = true, class Radix, class T, class Out>
 ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
                                    int64_t apart = 0, int64_t twiddles_apart = 0) {
   constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
-  constexpr bool one_column = std::is_same_v<C, inum<reg<T, 2>>>;
   constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
   const auto twiddle_at = ZELK_EACH(int r) {
-    if constexpr (fixed || parts || one_column) {
+    if constexpr (fixed || parts || !twiddled) {
       return columns_at<C>(twiddles + (r - fixed) * record, twiddles_apart);
     } else { // the table has column after column
       const interleaved_source<T> row{twiddles + r * record};
@@ -210,10 +216,10 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
   };
   const auto get = ZELK_EACH(int r) {
     const C x = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-    if constexpr (one_column) // that is column 0, whose twiddles are 1
-      return x;
-    else
+    if constexpr (twiddled)
       return r > 0 ? pass_twiddle<Radix, dir, joined>(twiddle_at(r), x) : x;
+    else
+      return x;
   };
   const auto give = ZELK_EACH(int r, C y) { put(pass.out, at + j + r * pass.m, apart, y); };
   transform_rows<dir>(radix, get, give);
@@ -225,28 +231,41 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
-  constexpr bool in_work = std::is_same_v<Out, work_output<T>>;
-  // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
-  constexpr bool join_blocks = in_work && (sizeof(T) == 8 || (Radix::longest != 3 && Radix::longest != 13));
+  constexpr int n = Radix::longest;
+  constexpr bool single = sizeof(T) == 4, in_work = std::is_same_v<Out, work_output<T>>;
+  // What fills half a register goes together with that of the next block. Not where the last bits would differ.
+  constexpr bool join_groups = in_work && (!single || (n != 3 && n != 13));
+  constexpr bool join_pairs = in_work && (!single || n == 3 || n == 11);
   const int column = 2 * radix.twiddled_rows; // a column's numbers in the table
   const int64_t size = radix.length * m;
   const pass_data<T, Out> pass{src, out, m, twiddles};
-  if (join_blocks && m == g) {
-    for (int32_t b = 0; b < blocks; b += 2) // the last one may go with itself
-      butterfly_columns<dir, full, true>(radix, pass, b * size, 0, b + 1 < blocks ? 2 * size : 0);
+  const auto for_two_blocks = ZELK_EACH(const auto &f) {
+    for (int32_t b = 0; b < blocks; b += 2) f(b * size, b + 1 < blocks ? 2 * size : 0); // the last one with itself
+  };
+  if (join_groups && m == g) {
+    for_two_blocks(
+        ZELK_EACH(int64_t at, int64_t apart) { butterfly_columns<dir, full, true>(radix, pass, at, 0, apart); });
     return;
   }
+  const bool grouped = kpx_grouped<T>(m), joined = join_pairs && !grouped && blocks > 1;
   for (int64_t at = 0; at < blocks * size; at += size) {
     int64_t j = 0;
-    if (kpx_grouped<T>(m)) {
+    if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
       if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
     } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
-      if (m % 2) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j++);
-      for (; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
-      if constexpr (sizeof(T) == 4) {
-        if (j < m) butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
+      if (m % 2 && (single || !joined)) butterfly_columns<dir, inum<reg<T, 2>>, false, false>(radix, pass, at, 0);
+      for (j = m % 2; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
+      if constexpr (single) {
+        if (j < m && !joined) butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
       }
+    }
+  }
+  if constexpr (join_pairs) {
+    if (joined && (single ? m & 2 : m % 2)) { // the last two columns, or column 0
+      for_two_blocks(ZELK_EACH(int64_t at, int64_t apart) {
+        butterfly_columns<dir, full_pairs, true, single>(radix, pass, at, single ? m - 2 : 0, apart);
+      });
     }
   }
 }
