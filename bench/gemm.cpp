@@ -19,13 +19,11 @@ template <class T> static void square(benchmark::State &state, const char *lette
 template <class T> static void add(const char *type, void(*gemm) ZELK_GEMM_ARGS(T)) {
   for (const char *letters : {"NN", "TT"}) {
     const std::string name = std::string("gemm/") + type + "/" + letters;
-    benchmark::RegisterBenchmark(name.c_str(), square<T>, letters, gemm)
-        ->Arg(256)
-        ->Arg(1000)
-        ->Arg(2000)
-        ->Arg(4000)
-        ->UseManualTime()
-        ->Iterations(5);
+    for (int64_t n : {4, 8, 16, 32, 64, 256, 1000, 1024, 2000, 2048, 4000})
+      benchmark::RegisterBenchmark(name.c_str(), square<T>, letters, gemm)
+          ->Arg(n)
+          ->UseManualTime()
+          ->Iterations(n < 4000 ? 5 : 2);
   }
 }
 

@@ -114,7 +114,7 @@ static sparse_status transpose_matrix(sparse_handle *handle, int32_t operation) 
   if (!handle || !handle->data) return sparse_internal_error;
   if (handle->format == sparse_coo) return sparse_not_supported;
   const sparse_matrix_data &from = *handle->data;
-  if (!from.col_indx) return sparse_internal_error;
+  if (lacks(handle->format, from, from.col_indx)) return sparse_internal_error;
   // A caller may hold both the transposed and the conjugate transposed values of one matrix.
   const bool conjugated = is_complex_type(handle->data_type) && from.values &&
                           (operation == sparse_conjugate_transposed || (handle->data_t && handle->data_t->conj_values));

@@ -34,6 +34,13 @@ template <class T> static bool rows_are_sorted(index_t rows, const csr_matrix<T>
   return true;
 }
 
+template <class T> static bool lacks_values(index_t rows, const csr_matrix<T> &m) {
+  for (index_t i = 0; i < rows && !m.values; ++i) {
+    if (m.rows_start[i] < m.rows_end[i]) return true;
+  }
+  return false;
+}
+
 // The two outer factors of the product, whose rows have the lengths n and k. The right one has sorted rows.
 template <class T> struct outer_factors {
   index_t n, k;
@@ -206,7 +213,7 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
                                              const csr_matrix<T> &a, const csr_matrix<T> &t, const result_arrays &c) {
   using kernels = upper_kernels<T>;
   if (structure_only(request)) return sparse_not_supported;
-  if (request != sparse_count && (!a.values || !t.values)) return sparse_internal_error;
+  if (request != sparse_count && (lacks_values(rows, a) || lacks_values(cols, t))) return sparse_internal_error;
   outer_factors<T> f;
   if (sparse_status status = f.prepare(operation, rows, cols, a, t)) return status;
   return run_stages<T>(
@@ -226,7 +233,8 @@ template <class T> static sparse_status sypr(int32_t request, int32_t operation,
                                              const sparse_matrix_data &b, const result_arrays &c) {
   using kernels = upper_kernels<T>;
   const bool needs_values = request == sparse_full_product || request == sparse_finalize;
-  if (needs_values && (!a.values || !t.values || !b.values)) return sparse_internal_error;
+  if (needs_values && (lacks_values(rows, a) || lacks_values(cols, t) || lacks(sparse_csr, b, b.values)))
+    return sparse_internal_error;
   outer_factors<T> f;
   if (sparse_status status = f.prepare(operation, rows, cols, a, t)) return status;
   if (b.rows != f.k || b.cols != f.k) return sparse_invalid_value;

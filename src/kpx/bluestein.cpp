@@ -9,19 +9,21 @@
 
 namespace zelk {
 
-// Lengths of two, three and five for the short ones, powers of two for the others.
-static int64_t inner_length(int64_t n) {
+// The convolution needs the chirp from -(n - 1) to outputs - 1.
+static int64_t inner_length(int64_t n, int64_t outputs) {
   static constexpr int32_t lengths[] = {128,  144,  160,  192,  200,  256,  288,  320,  384,  400,  512,
                                         576,  640,  768,  800,  1024, 1152, 1280, 1536, 1600, 2048, 2304,
                                         2560, 3072, 3200, 4096, 4608, 5120, 6144, 6400, 8192};
-  const int64_t least = 2 * n - 1;
-  return n <= 4096 ? *std::lower_bound(std::begin(lengths), std::end(lengths), least)
-                   : int64_t(std::bit_ceil(uint64_t(least)));
+  const uint64_t least = n + outputs - 1;
+  if (outputs < n) return std::bit_ceil(least);
+  // The chirp is even, so its two ends may share a place: just behind a power of two, that halves the length.
+  if (std::has_single_bit(least - 1)) return least - 1;
+  return n <= 4096 ? *std::lower_bound(std::begin(lengths), std::end(lengths), least) : std::bit_ceil(least);
 }
 
-template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int64_t n, kpx_roots<T> base,
-                                                     kpx_arena *tables, kpx_arena *init) {
-  const int64_t length = inner_length(n);
+template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int64_t n, int64_t outputs,
+                                                     kpx_roots<T> base, kpx_arena *tables, kpx_arena *init) {
+  const int64_t length = inner_length(n, outputs);
   int32_t spec_size, init_size, work_size;
   kpx_status status = kpx_dft_get_size<T, kpx_data::interleaved>(int32_t(length), KPX_SCALE_NONE, 0, &spec_size,
                                                                  &init_size, &work_size);
@@ -47,8 +49,8 @@ template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int6
     square += 2 * k + 1;
     if (square >= 2 * n) square -= 2 * n;
   }
-  kpx_conj_c(chirp, spectrum, n);
-  kpx_zero(spectrum + 2 * n, 2 * (length - n));
+  kpx_conj_c(chirp, spectrum, outputs);
+  kpx_zero(spectrum + 2 * outputs, 2 * (length - outputs));
   kpx_conj_flip_c(chirp + 2, spectrum + 2 * (length - n + 1), n - 1);
   status = kpx_dft_init<T, kpx_data::interleaved>(int32_t(length), KPX_SCALE_NONE, 0, spec->inner_spec, buffer);
   if (!status) status = kpx_dft_c<T, kpx_dir::fwd>(spectrum, spectrum, spec->inner_spec, buffer);
@@ -58,15 +60,17 @@ template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int6
 
 // ---- computing ----
 
-// Convolves the first n numbers of `a` with the chirp. The inner transforms' work buffer lies behind `a`.
-template <class T> static kpx_status convolve(const kpx_dft_spec<T> *spec, T *a, int64_t n) {
+// Convolves the first n numbers of `a` with the chirp, or with the chirp read backwards. The inner transforms' work
+// buffer lies behind `a`.
+template <kpx_dir dir, class T> static kpx_status convolve(const kpx_dft_spec<T> *spec, T *a, int64_t n) {
+  constexpr kpx_dir back = dir == kpx_dir::fwd ? kpx_dir::inv : kpx_dir::fwd;
   const int64_t length = spec->bluestein_length;
   T *work = a + 2 * length;
   kpx_zero(a + 2 * n, 2 * (length - n));
-  kpx_status status = kpx_dft_c<T, kpx_dir::fwd>(a, a, spec->inner_spec, work);
+  kpx_status status = kpx_dft_c<T, dir>(a, a, spec->inner_spec, work);
   if (status) return status;
   kpx_cmul_c(spec->chirp_spectrum, a, a, length);
-  return kpx_dft_c<T, kpx_dir::inv>(a, a, spec->inner_spec, work);
+  return kpx_dft_c<T, back>(a, a, spec->inner_spec, work);
 }
 
 // The inverse transform is the forward one read backwards from the second output on.
@@ -78,7 +82,7 @@ template <class T, kpx_dir dir>
 kpx_status kpx_dft_bluestein_c(const kpx_dft_spec<T> *spec, const T *src, T *dst, int64_t n, void *work) {
   T *a = static_cast<T *>(work);
   kpx_cmul_c(spec->chirp, src, a, n);
-  if (kpx_status status = convolve(spec, a, n)) return status;
+  if (kpx_status status = convolve<kpx_dir::fwd>(spec, a, n)) return status;
   kpx_cmul_c(spec->chirp, a, dst, n);
   mirror<dir>(reinterpret_cast<complex_of<T> *>(dst), n);
   return KPX_OK;
@@ -90,7 +94,7 @@ template <class T, kpx_dir dir> kpx_status kpx_dft_bluestein_split(const kpx_dft
   T *a = static_cast<T *>(work);
   kpx_split_to_c(src_re, src_im, a, n);
   kpx_cmul_c(spec->chirp, a, a, n);
-  if (kpx_status status = convolve(spec, a, n)) return status;
+  if (kpx_status status = convolve<kpx_dir::fwd>(spec, a, n)) return status;
   kpx_cmul_c(spec->chirp, a, a, n);
   kpx_c_to_split(a, dst_re, dst_im, n);
   mirror<dir>(dst_re, n);
@@ -98,27 +102,26 @@ template <class T, kpx_dir dir> kpx_status kpx_dft_bluestein_split(const kpx_dft
   return KPX_OK;
 }
 
+// Half of the spectrum is enough, as the outputs of one direction and as the inputs of the other.
 template <class T, kpx_dir dir>
 kpx_status kpx_dft_bluestein_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work) {
-  const int64_t n = spec->length;
+  const int64_t n = spec->length, half = n / 2 + 1;
+  const int64_t inputs = dir == kpx_dir::fwd ? n : half, outputs = n + half - inputs;
   T *a = static_cast<T *>(work);
   a[0] = load<T>(src);
   a[1] = 0;
-  if (dir == kpx_dir::fwd) {
-    for (int64_t k = 1; k < n; ++k) {
+  for (int64_t k = 1; k < inputs; ++k) {
+    if constexpr (dir == kpx_dir::fwd) {
       a[2 * k] = load<T>(src + k);
       a[2 * k + 1] = 0;
-    }
-  } else { // the whole spectrum, conjugated: the signal is real, so its forward transform is the inverse one
-    for (int64_t k = 1; k <= n / 2; ++k) {
-      a[2 * k] = a[2 * (n - k)] = load<T>(src + 2 * k - 1);
-      a[2 * (n - k) + 1] = load<T>(src + 2 * k);
-      a[2 * k + 1] = -a[2 * (n - k) + 1];
+    } else { // conjugated: the signal is real, so the forward transform gives it as well
+      a[2 * k] = 2 * load<T>(src + 2 * k - 1);
+      a[2 * k + 1] = -2 * load<T>(src + 2 * k);
     }
   }
-  kpx_cmul_c(spec->chirp, a, a, n);
-  if (kpx_status status = convolve(spec, a, n)) return status;
-  kpx_cmul_c(spec->chirp, a, a, n);
+  kpx_cmul_c(spec->chirp, a, a, inputs);
+  if (kpx_status status = convolve<dir>(spec, a, inputs)) return status;
+  kpx_cmul_c(spec->chirp, a, a, outputs);
   if (dir == kpx_dir::fwd) {
     store(dst, a[0]);
     std::memcpy(dst + 1, a + 2, (n - 1) * sizeof(T));
@@ -134,7 +137,8 @@ kpx_status kpx_dft_bluestein_r(const kpx_dft_spec<T> *spec, const T *src, T *dst
                                                       void *);                                                         \
   template kpx_status kpx_dft_bluestein_r<T, dir>(const kpx_dft_spec<T> *, const T *, T *, void *);
 #define EACH_TYPE(T)                                                                                                   \
-  template kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *, int64_t, kpx_roots<T>, kpx_arena *, kpx_arena *);      \
+  template kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *, int64_t, int64_t, kpx_roots<T>, kpx_arena *,           \
+                                             kpx_arena *);                                                             \
   TRANSFORMS(T, kpx_dir::fwd)                                                                                          \
   TRANSFORMS(T, kpx_dir::inv)
 EACH_TYPE(float)

@@ -57,7 +57,9 @@ static kpx_status lay_out(kpx_dft_spec<T> *spec, int32_t flag, kpx_arena *tables
     spec->direct_twiddles = kpx_dft_direct_table(points, base, tables);
     spec->work_size = int32_t((data == kpx_data::real ? 1 : 2) * sizeof(T)) * n + 64;
   } else {
-    return points <= limits::bluestein ? kpx_dft_bluestein_init(spec, points, base, tables, init) : KPX_BAD_SIZE;
+    if (points > limits::bluestein) return KPX_BAD_SIZE;
+    const int32_t outputs = data == kpx_data::real && !halved ? n / 2 + 1 : points;
+    return kpx_dft_bluestein_init(spec, points, outputs, base, tables, init);
   }
   return KPX_OK;
 }

@@ -20,6 +20,23 @@ template <int size, class E> static void copy_square(const E *from, int64_t from
   }
 }
 
+// The same from a tile to an array that won't be in the caches when it is read: whole cache lines go past them.
+static constexpr int64_t streamed_from = 1 << 25; // bytes
+template <int size, class E> static void stream_square(const E *from, E *to, int64_t to_stride) {
+  constexpr int64_t bytes = size * sizeof(E);
+  for (int r = 0; r < size; ++r, from += size, to += to_stride) {
+    const char *source = from->data;
+    char *target = to->data;
+    const int64_t first = kpx_align(target) - target, last = first + (bytes - first) / 64 * 64;
+    if (first) {
+      std::memcpy(target, source, first);
+      std::memcpy(target + last, source + last, bytes - last);
+    }
+    for (int64_t i = first; i < last; i += 32)
+      _mm256_stream_ps(reinterpret_cast<float *>(target + i), __m256(load<reg<float>>(source + i)));
+  }
+}
+
 // Puts 2^order elements into reverse bit order. `work` holds two tiles.
 template <class T, class E>
 static void reverse(const kpx_fft_spec<T> *spec, const E *src, E *dst, int order, void *work) {
@@ -27,25 +44,24 @@ static void reverse(const kpx_fft_spec<T> *spec, const E *src, E *dst, int order
   const int64_t n = int64_t(1) << order, tiles = n / (s * s), row = n / s;
   const int32_t *offsets = spec->bitrev_table, *pairs = offsets + tiles;
   E *first = static_cast<E *>(work), *second = first + s * s;
+  const bool streamed = src != dst && n * int64_t(sizeof(E)) >= streamed_from;
 
-  // Arrays beyond the caches are copied as a whole first: then only one of them is walked in far strides.
-  constexpr int longest_direct = kpx_limits<T>::last_medium_order + 1;
-  if (src != dst && sizeof(E) == 2 * sizeof(T) && order > longest_direct) {
-    kpx_copy(src, dst, n);
-    src = dst;
-  }
   for (int64_t k = 0; k < tiles; ++k) {
     const int64_t here = k * s, there = offsets[k];
     if (src == dst && here > there) continue; // exchanged already
-    copy_square<s>(src + there, row, first, s);
+    copy_square<s>(src + here, row, first, s);
     kpx_bitrev_inplace(first, s * s, pairs);
     if (src == dst && here != there) {
-      copy_square<s>(src + here, row, second, s);
+      copy_square<s>(src + there, row, second, s);
       kpx_bitrev_inplace(second, s * s, pairs);
-      copy_square<s>(second, s, dst + there, row);
+      copy_square<s>(second, s, dst + here, row);
     }
-    copy_square<s>(first, s, dst + here, row);
+    if (streamed)
+      stream_square<s>(first, dst + there, row);
+    else
+      copy_square<s>(first, s, dst + there, row);
   }
+  if (streamed) _mm_sfence();
 }
 
 // ---- columns ----

@@ -24,8 +24,9 @@ template <class T> bool kpx_dft_factorize(kpx_dft_spec<T> *spec, int64_t n);
 template <class T> void kpx_dft_mixed_plan(kpx_dft_spec<T> *spec, int64_t n, kpx_roots<T> base, kpx_arena *tables);
 
 // Specs whose length has neither a plan nor a direct table. `n` is the plan length: half that of even real data.
-template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int64_t n, kpx_roots<T> base,
-                                                     kpx_arena *tables, kpx_arena *init);
+// `outputs` is how many numbers of a spectrum are needed: n / 2 + 1 of odd real data, n of others.
+template <class T> kpx_status kpx_dft_bluestein_init(kpx_dft_spec<T> *spec, int64_t n, int64_t outputs,
+                                                     kpx_roots<T> base, kpx_arena *tables, kpx_arena *init);
 
 // Unscaled transforms by Bluestein's method. `work` lies at a 64-byte boundary.
 template <class T, kpx_dir dir>

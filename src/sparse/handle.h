@@ -231,6 +231,11 @@ inline index_t lines(int32_t format, const sparse_matrix_data &m) { return forma
 // Positions of the index and value arrays that the lines reach, gaps between them included.
 index_t extent(int32_t format, const sparse_matrix_data &m);
 
+// Whether one of a matrix's arrays over the entries is missing. Without entries, none needs to be there.
+inline bool lacks(int32_t format, const sparse_matrix_data &m, const void *array) {
+  return !array && extent(format, m) > 0;
+}
+
 // Values in one entry: a number, or a block.
 inline size_t entry_values(const sparse_matrix_data &m) { return size_t(m.block_size) * size_t(m.block_size); }
 

@@ -21,7 +21,7 @@ static bool have_products(const sparse_handle &a, const sparse_handle &b) {
 
 // Conjugated values of the matrix as it is stored, made anew: the values may have changed since the last time.
 template <class T> static bool conjugate_values(int32_t format, sparse_matrix_data &m) {
-  if (!m.values) return false;
+  if (lacks(format, m, m.values)) return false;
   const size_t count = extent(format, m);
   release(m.conj_values);
   T *conj = static_cast<T *>(allocate(count * sizeof(T)));
@@ -48,7 +48,9 @@ static sparse_status prepare_operands(int32_t op_a, sparse_handle *a, int32_t op
   right = dimensions(b, op_b);
   left.data = op_a == sparse_as_is ? a->data : a->data_t;
   right.data = b_is_turned ? b->data_t : b->data;
-  if (!left.data || !right.data || !left.data->col_indx || !right.data->col_indx) return sparse_internal_error;
+  if (!left.data || !right.data) return sparse_internal_error;
+  if (lacks(a->format, *left.data, left.data->col_indx) || lacks(b->format, *right.data, right.data->col_indx))
+    return sparse_internal_error;
   if (a->format == sparse_bsr && left.data->block_size != right.data->block_size) return sparse_not_supported;
   if (left.cols != right.rows) return sparse_invalid_value;
 
@@ -64,6 +66,10 @@ static sparse_status prepare_operands(int32_t op_a, sparse_handle *a, int32_t op
   left.values = values(left, op_a);
   right.values = values(right, op_b);
   return sparse_success;
+}
+
+static bool lack_values(const sparse_handle *a, const operand &left, const sparse_handle *b, const operand &right) {
+  return lacks(a->format, *left.data, left.values) || lacks(b->format, *right.data, right.values);
 }
 
 #define GROUP(x) (x).data->base, (x).values, (x).data->col_indx, (x).data->rows_start, (x).data->rows_end
@@ -180,7 +186,7 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
   if (request < sparse_full_product || request > sparse_finalize_structure) return sparse_invalid_value;
   if (continues_count(request) && !c->data->rows_start) return sparse_internal_error;
   const bool with_values = request != sparse_count && !structure_only(request);
-  if (with_values && (!left.values || !right.values)) return sparse_internal_error;
+  if (with_values && lack_values(a, left, b, right)) return sparse_internal_error;
 
   // The result takes shape in a copy of its record; C keeps what it has until the product is laid out.
   const bool keeps_arrays = continues_count(request) || !allocate_arrays, by_columns = a->format == sparse_csc;
@@ -263,7 +269,7 @@ template <class T> static sparse_status spmmd(int32_t op_a, sparse_handle *a, sp
   if (!have_products(*a, *b) || a->format == sparse_coo) return sparse_not_supported;
   operand left, right;
   if (sparse_status status = prepare_operands(op_a, a, sparse_as_is, b, left, right)) return status;
-  if (!left.values || !right.values) return sparse_internal_error;
+  if (lack_values(a, left, b, right)) return sparse_internal_error;
   const T one = from_real<T>(1), zero = {};
   if (a->format == sparse_csr) return csr(left.rows, right.cols, GROUP(left), GROUP(right), c, layout, ldc, one, zero);
   if (a->format == sparse_csc) {

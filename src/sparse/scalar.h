@@ -1,24 +1,9 @@
-// Products and sums of single elements, real or complex. A complex product rounds one product of each part and fuses
-// the other one into it.
+// Arithmetic on single elements, real or complex.
 #pragma once
 
-#include "simd/reg.h"
+#include "simd/scalar.h"
 
 namespace zelk {
-
-template <class T> ZELK_INLINE T times(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {fma(a.re, b.re, -(a.im * b.im)), fma(a.re, b.im, a.im * b.re)};
-  else
-    return a * b;
-}
-
-template <class T> ZELK_INLINE T plus(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.re + b.re, a.im + b.im};
-  else
-    return a + b;
-}
 
 // sum + a·b: real types round once, complex ones round the product first.
 template <class T> ZELK_INLINE T times_plus(T a, T b, T sum) {

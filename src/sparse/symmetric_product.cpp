@@ -41,7 +41,7 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   if (a->format != sparse_csr && a->format != sparse_bsr) return sparse_not_supported;
   const int32_t transposition = is_complex_type(a->data_type) ? sparse_conjugate_transposed : sparse_transposed;
   if (ZELK_CORE_SPARSE(transposeMatrix)(a, transposition) != sparse_success) return sparse_internal_error;
-  if (b && (!b->data || !b->data->col_indx)) return sparse_internal_error;
+  if (b && (!b->data || lacks(b->format, *b->data, b->data->col_indx))) return sparse_internal_error;
   if (b && a->data->block_size != b->data->block_size) return sparse_not_supported;
   if (b) {
     if (sparse_status status = convert_to_3_arrays(op, *a, b)) return status;

@@ -1,6 +1,7 @@
 // Pieces of the power-of-two transforms by themselves.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <complex>
 #include <numeric>
 
@@ -56,6 +57,38 @@ TYPED_TEST(large, rows_are_medium_transforms) {
     kpx_fft_large_leaf_c<T, kpx_dir::inv, kpx_layout::interleaved>(this->spec->fft_spec, row, bits, work);
     EXPECT_TRUE(same_bits(row.values(), expected)) << odd;
   }
+}
+
+// The longest rows are combined 256 at a time, and sources are read past the caches. A unit impulse transforms to roots
+// of unity.
+TYPED_TEST(large, transforms_beyond_the_caches) {
+  using T = TypeParam;
+  const int64_t n = int64_t(32) << kpx_limits<T>::last_medium_order, place = 1234567;
+  // Element k lies at index k * stride.
+  const auto expect_roots = [&](const T *re, const T *im, int stride) {
+    for (int64_t k = 0; k < n; k += 4099) {
+      const long double turn = -2 * 3.14159265358979323846264338327950288L * (place * k % n) / n;
+      ASSERT_NEAR(re[k * stride], std::cos(turn), 30 * std::numeric_limits<T>::epsilon()) << k;
+      ASSERT_NEAR(im[k * stride], std::sin(turn), 30 * std::numeric_limits<T>::epsilon()) << k;
+    }
+  };
+  std::vector<T> x(2 * n), y(2 * n + 1);
+  kpx_dft_spec<T> *far;
+  ASSERT_EQ((kpx_dft_create<T, kpx_data::interleaved>(&far, n, KPX_SCALE_NONE, 0)), KPX_OK);
+  x[2 * place] = 1;
+  ASSERT_EQ((kpx_dft_c<T, kpx_dir::fwd>(x.data(), y.data() + 1, far, nullptr)), KPX_OK);
+  expect_roots(y.data() + 1, y.data() + 2, 2);
+  ASSERT_EQ((kpx_dft_c<T, kpx_dir::fwd>(x.data(), x.data(), far, nullptr)), KPX_OK);
+  EXPECT_TRUE(std::equal(x.begin(), x.end(), y.begin() + 1)) << "in place";
+  EXPECT_EQ((kpx_dft_free<T, kpx_data::interleaved>(far)), KPX_OK);
+
+  ASSERT_EQ((kpx_dft_create<T, kpx_data::split>(&far, n, KPX_SCALE_NONE, 0)), KPX_OK);
+  x.assign(2 * n, 0);
+  x[place] = 1;
+  T *re = y.data() + 1, *im = re + n;
+  ASSERT_EQ((kpx_dft_split<T, kpx_dir::fwd>(x.data(), x.data() + n, re, im, far, nullptr)), KPX_OK);
+  expect_roots(re, im, 1);
+  EXPECT_EQ((kpx_dft_free<T, kpx_data::split>(far)), KPX_OK);
 }
 
 // A signal that lives on every sixteenth of 128 points goes through the first pass alone: the others only add zeros.

@@ -287,6 +287,50 @@ TEST(sparse_products, refuse_bad_arguments) {
   EXPECT_EQ(c, nullptr);
 }
 
+// Without entries, a matrix may come without their arrays.
+TEST(sparse_products, of_a_matrix_without_entries) {
+  using T = zelk_complex_double;
+  const dense_matrix<T> nothing(6, 6);
+  const auto a = sparse_numbers<T>(6, 6, 37);
+  for (const storage &how : {storage{.format = sparse_csr, .base = 1}, storage{.format = sparse_csc}}) {
+    const stored_matrix<T> zero(nothing, how), matrix(a);
+    ASSERT_EQ(zero.handle->data->col_indx, nullptr);
+    for (int32_t op : {10, 11, 12}) {
+      for (auto [x, y] : {std::pair(zero.handle, matrix.handle), std::pair(matrix.handle, zero.handle)}) {
+        sparse_handle *c = nullptr;
+        ASSERT_EQ(ZELK_SPARSE(sp2m)(op, general, x, op, general, y, 90, &c), sparse_success) << op;
+        EXPECT_TRUE(dense_of<T>(c) == nothing);
+        ZELK_SPARSE(destroy)(c);
+        std::vector<T> dense(36, T{7, 7});
+        ASSERT_EQ(ZELK_SPARSE(z_spmmd)(op, x, y, sparse_row_major, dense.data(), 6), sparse_success) << op;
+        EXPECT_TRUE(same_bits(dense, nothing.elements));
+      }
+      if (how.format == sparse_csc) continue;
+      sparse_handle *c = nullptr;
+      ASSERT_EQ(ZELK_SPARSE(syrk)(op, zero.handle, &c), sparse_success) << op;
+      EXPECT_TRUE(dense_of<T>(c) == nothing);
+      ZELK_SPARSE(destroy)(c);
+      ASSERT_EQ(ZELK_SPARSE(sypr)(op, matrix.handle, zero.handle, {21, 40, 50}, &c, 90), sparse_success) << op;
+      EXPECT_TRUE(dense_of<T>(c) == nothing);
+      ZELK_SPARSE(destroy)(c);
+    }
+  }
+}
+
+TEST(sparse_products, of_a_matrix_without_rows) {
+  sparse_handle *empty = nullptr, *c = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(d_create_csr_internal)(&empty, 0, 0, 0, -1, nullptr, nullptr, nullptr, nullptr, 1), 0);
+  for (int32_t op : {10, 11}) {
+    EXPECT_EQ(ZELK_SPARSE(sp2m)(op, general, empty, op, general, empty, 90, &c), sparse_success);
+    EXPECT_EQ(c->data->nnz, 0);
+    ZELK_SPARSE(destroy)(c);
+    EXPECT_EQ(ZELK_SPARSE(sypr)(op, empty, empty, {21, 40, 50}, &c, 90), sparse_success);
+    EXPECT_EQ(c->data->nnz, 0);
+    ZELK_SPARSE(destroy)(c);
+  }
+  ZELK_SPARSE(destroy)(empty);
+}
+
 // A matrix may have row pointers alone.
 TEST(sparse_products, need_columns) {
   const stored_matrix<double> matrix(sparse_numbers<double>(4, 4, 36));

@@ -1,5 +1,6 @@
 // Work panels: how large the packed blocks are, and where they lie in one allocation.
 #include <algorithm>
+#include <bit>
 
 #include "blas/gemm/framework.h"
 #include "core/zelk_core.h"
@@ -13,7 +14,6 @@ static constexpr int64_t alignment = 128; // of every allocation
 
 enum : int32_t { only_a = 1, only_b = 2, both = 3, b_for_threads = 4, a_for_threads = 5 };
 
-static int64_t up_to(int64_t unit, int64_t x) { return (x + unit - 1) / unit * unit; }
 static char *up_to(int64_t unit, void *p) {
   return reinterpret_cast<char *>(up_to(unit, reinterpret_cast<int64_t>(p)));
 }
@@ -115,18 +115,18 @@ static int allocate_sized(zelk_gemm_buffers *x) {
 
 // ---- block sizes ----
 
-static zelk_gemm_matrix panel(int64_t elem_size, int64_t depth, int64_t extent, int64_t kr, int64_t width) {
-  zelk_gemm_matrix p = {};
-  p.rows = depth;
-  p.cols = extent;
-  p.panel_kr = kr;
-  p.panel_mnr = width;
-  p.panel_rows = up_to(kr, depth);
-  p.ld = width * p.panel_rows;
-  p.elem_size = elem_size;
-  p.flags = zelk_gemm_packed;
-  p.address = gemm_panel_address;
-  return p;
+static void describe_panel(int64_t elem_size, int64_t depth, int64_t extent, int64_t kr, int64_t width,
+                           zelk_gemm_matrix *panel) {
+  panel->base = nullptr;
+  panel->rows = depth;
+  panel->cols = extent;
+  panel->panel_kr = kr;
+  panel->panel_mnr = width;
+  panel->panel_rows = up_to(kr, depth);
+  panel->ld = width * panel->panel_rows;
+  panel->elem_size = elem_size;
+  panel->flags = zelk_gemm_packed;
+  panel->address = gemm_panel_address;
 }
 
 void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
@@ -142,9 +142,9 @@ void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const
     k_block = up_to(kr, solves ? k / 2 : (k + 1) / 2);
   if (solves) k_block = up_to(use == panel_use::solve_from_right ? nr : mr, k_block);
 
-  int64_t n_cap = 1536 / elem_size;
-  if (k < 48) n_cap = solves ? k_block : 24;
-  const int64_t m_block = up_to(mr, std::min(std::max(a->rows, mr), 40000 / elem_size));
+  const int size_log2 = std::countr_zero(uint64_t(elem_size));
+  const int64_t m_cap = 40000 >> size_log2, n_cap = k >= 48 ? 1536 >> size_log2 : solves ? k_block : 24;
+  const int64_t m_block = up_to(mr, std::min(std::max(a->rows, mr), m_cap));
   const int64_t n_block = up_to(nr, std::min(std::max(b->cols, nr), n_cap));
 
   x->allocation = nullptr;
@@ -157,8 +157,8 @@ void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const
   x->b_offset = b_offset;
   x->b_align = page;
   x->threads = 1;
-  x->a_panel = panel(elem_size, k_block, m_block, kr, mr);
-  x->b_panel = panel(elem_size, k_block, n_block, kr, nr);
+  describe_panel(elem_size, k_block, m_block, kr, mr, &x->a_panel);
+  describe_panel(elem_size, k_block, n_block, kr, nr, &x->b_panel);
   const bool kept = blk->pack_api == 2 && !solves;
   x->allocate = kept ? allocate_sized : allocate;
   x->size = kept ? size : nullptr;

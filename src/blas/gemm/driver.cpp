@@ -37,27 +37,34 @@ template <class T> struct product {
   // The packs of symmetric operands find the diagonal through the offset.
   void pack_b(int64_t p, int64_t j) {
     depth = clipped(p, buffers.k_block, a->cols);
-    const int64_t offset = p - j;
-    buffers.b_panel.rows = depth;
-    buffers.b_panel.cols = clipped(j, buffers.n_block, c->cols);
+    const int64_t offset = p - j, cols = clipped(j, buffers.n_block, c->cols);
     zelk_gemm_matrix panel = buffers.b_panel;
-    const zelk_gemm_matrix block = block_of(*b, p, j, depth, panel.cols);
+    panel.rows = buffers.b_panel.rows = depth;
+    panel.cols = buffers.b_panel.cols = cols;
+    const zelk_gemm_matrix block = block_of(*b, p, j, depth, cols);
     info->pack_b(&block, &panel, &one, &offset);
   }
 
-  // `position`: which row of the panel row r becomes.
+  // The part of the panel that holds some rows, `position` rows behind its start.
+  zelk_gemm_matrix part_of_a(int64_t position, int64_t rows) const {
+    zelk_gemm_matrix panel = buffers.a_panel;
+    panel.rows = depth;
+    panel.cols = rows;
+    panel.base = panel.address(0, position, &panel);
+    return panel;
+  }
+
   void pack_a(int64_t r, int64_t rows, int64_t p, int64_t position) {
     depth = clipped(p, buffers.k_block, a->cols);
     const int64_t offset = p - r;
-    buffers.a_panel.rows = depth;
-    zelk_gemm_matrix panel = block_of(buffers.a_panel, 0, position, depth, rows);
+    zelk_gemm_matrix panel = part_of_a(position, rows);
     const zelk_gemm_matrix block = block_of(*a, r, p, rows, depth);
     info->pack_a(&block, &panel, &problem->alpha, &offset);
   }
 
   void multiply(int64_t r, int64_t rows, int64_t p, int64_t j, int64_t position) {
     const int64_t offset = 0;
-    const zelk_gemm_matrix panel = block_of(buffers.a_panel, 0, position, depth, rows);
+    const zelk_gemm_matrix panel = part_of_a(position, rows);
     const zelk_gemm_matrix block = block_of(*c, r, j, rows, buffers.b_panel.cols);
     info->kernel(&one, &panel, &buffers.b_panel, p == 0 ? &problem->beta : &one, &block, &offset);
   }

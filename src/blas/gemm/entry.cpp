@@ -30,8 +30,7 @@ static bool worth_packing(const call<double> &x) {
   if (m == k && (m == 12 || m == 9) && x.beta == 0) return false;
   if (x.alpha == 0) return true;
   if (k <= 128) {
-    const int64_t flatness = m * n / (m + n);
-    if (flatness <= 10) return m > 100 && (n >= 4 || k >= 4);
+    if (m * n < 11 * (m + n)) return m > 100 && (n >= 4 || k >= 4);
     if (k <= 6 && m <= 40 && n <= 40 && (x.a_plain || !x.b_plain)) return false;
   }
   return std::min(m, n) >= (x.a_plain ? 72 : 56);
@@ -87,29 +86,6 @@ template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gem
              problem.beta, static_cast<T *>(c->base), c->ld);
 }
 
-// Whether the small path is faster than packing, as measured: for few products, and for a few rows or columns, unless
-// all its sums are short.
-static bool small_pays(bool a_plain, bool b_plain, int64_t m, int64_t n, int64_t k) {
-  const double products = double(m) * n * k;
-  if (a_plain) return products < 24 * 24 * 24 || m <= 8 || n <= 4;
-  if (products < 10 * 10 * 10) return true;
-  return k >= 16 && (b_plain ? m <= 8 || n <= 4 : m <= 2 || n == 1);
-}
-
-template <class T> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS {
-  (void)buffers, (void)info;
-  auto *problem = static_cast<gemm_problem<T> *>(problem_record);
-  const bool a_plain = problem->transa_code == 0, b_plain = problem->transb_code == 0;
-  if (a->cols > 0 && !equals(problem->alpha, 0) && small_pays(a_plain, b_plain, c->rows, c->cols, a->cols)) {
-    gemm_small_dispatch<T>(problem, a, b, c);
-    return 0;
-  }
-  zelk_gemm_kernel_info packing;
-  gemm_init_blk_info<T>(&packing.blk);
-  gemm_initialize_kernel_info<T>(problem, a, b, &packing.blk, &packing);
-  return packing.driver(problem, a, b, c, nullptr, &packing);
-}
-
 #define INSTANTIATE(T)                                                                                                 \
   template void gemm_small_dispatch<T>(void *, const zelk_gemm_matrix *, const zelk_gemm_matrix *,                     \
                                        const zelk_gemm_matrix *);
@@ -117,8 +93,6 @@ INSTANTIATE(float)
 INSTANTIATE(double)
 INSTANTIATE(zelk_complex_float)
 INSTANTIATE(zelk_complex_double)
-template int gemm_direct_driver<float> ZELK_GEMM_DRIVER_ARGS;
-template int gemm_direct_driver<double> ZELK_GEMM_DRIVER_ARGS;
 
 } // namespace zelk
 

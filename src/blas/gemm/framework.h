@@ -5,6 +5,9 @@
 
 namespace zelk {
 
+// x, rounded up to a multiple of `unit`. Small products feel every division.
+inline int64_t up_to(int64_t unit, int64_t x) { return unit == 1 ? x : (x + unit - 1) / unit * unit; }
+
 // ---- operands (operand.cpp) ----
 
 void *gemm_address_normal(int64_t i, int64_t j, const zelk_gemm_matrix *matrix);
@@ -26,7 +29,7 @@ template <class T> zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int6
 template <class T>
 gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T &alpha, const T &beta);
 
-// ---- register blocks and work panels (blocks.cpp, buffers.cpp) ----
+// ---- register blocks and work panels (info.cpp, buffers.cpp) ----
 
 template <class T> void gemm_init_blk_info(zelk_gemm_blk_info *blk);
 template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk);
@@ -38,6 +41,9 @@ void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const
                              panel_use use = panel_use::product);
 
 // ---- routines of the kernel table ----
+
+// C := beta * C. beta = 0 doesn't read C.
+template <class T> void gemm_scale(int64_t m, int64_t n, const T &beta, T *c, int64_t ldc);
 
 template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *problem, const zelk_gemm_matrix *a,
                                                     const zelk_gemm_matrix *b, const zelk_gemm_blk_info *blk,

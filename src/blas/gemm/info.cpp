@@ -44,20 +44,8 @@ template <class T> static int map_thread(const zelk_gemm_thread_mapping *mapping
 
 // ---- routines behind the slots ----
 
-static void scale(const zelk_gemm_matrix *c, const float *beta) {
-  zelk_blas_avx2_sgemm_mscale(&c->rows, &c->cols, beta, static_cast<float *>(c->base), &c->ld);
-}
-static void scale(const zelk_gemm_matrix *c, const double *beta) {
-  zelk_blas_avx2_dgemm_mscale(&c->rows, &c->cols, beta, static_cast<double *>(c->base), &c->ld);
-}
-static void scale(const zelk_gemm_matrix *c, const zelk_complex_float *beta) {
-  zelk_blas_avx2_cgemm_mscale(&c->rows, &c->cols, beta, static_cast<zelk_complex_float *>(c->base), &c->ld);
-}
-static void scale(const zelk_gemm_matrix *c, const zelk_complex_double *beta) {
-  zelk_blas_avx2_zgemm_mscale(&c->rows, &c->cols, beta, static_cast<zelk_complex_double *>(c->base), &c->ld);
-}
 template <class T> static void kinfo_mscale(const zelk_gemm_matrix *c, const void *beta) {
-  scale(c, static_cast<const T *>(beta));
+  gemm_scale(c->rows, c->cols, *static_cast<const T *>(beta), static_cast<T *>(c->base), c->ld);
 }
 
 template <class T, lie how, bool conjugates>
@@ -101,30 +89,39 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
                                            kinfo_pack_b<T, lie::side_by_side, false>,
                                            kinfo_pack_b<T, lie::side_by_side, is_complex<T>>};
 
-  zelk_gemm_kernel_info table = {};
   const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
-  table.blk = *blk;
-  table.blk.check(&table.blk);
-  table.small_m = gemm_problem_of<T>::small_m;
-  table.small_n = gemm_tile<T>::cols;
-  table.small_k = 4;
-  table.beta_scaler = kinfo_mscale<T>;
-  // Symmetric and triangular operands will bring packs, kernels and drivers of their own.
-  if (problem->type == zelk_gemm_gemm || problem->type > zelk_gemm_gemmt) {
-    if (problem->type == zelk_gemm_gemm) table.name = gemm_problem_of<T>::name;
-    table.small_path = gemm_small_dispatch<T>;
-    table.kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
-    table.pack_a = a_packs[form(a)];
-    table.pack_b = b_packs[form(b)];
-    table.driver = table.blk.variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
-    if constexpr (!is_complex<T>) {
-      if (table.blk.variant == 16 && problem->type == zelk_gemm_gemm) {
-        table.pack_a = table.pack_b = nullptr;
-        table.driver = gemm_direct_driver<T>;
-      }
+  if (blk != &info->blk) info->blk = *blk;
+  info->blk.check(&info->blk);
+  info->small_m = gemm_problem_of<T>::small_m;
+  info->small_n = gemm_tile<T>::cols;
+  info->small_k = 4;
+  info->name = nullptr;
+  info->beta_scaler = kinfo_mscale<T>;
+  info->pack_a = info->pack_b = nullptr;
+  info->diag_hook = nullptr;
+  info->kernel = info->diag_kernel = nullptr;
+  info->driver = nullptr;
+  info->small_path = nullptr;
+  info->tri_beta_scaler = nullptr;
+  info->tri_driver = nullptr;
+
+  // Symmetric and triangular operands will bring packs, kernels and drivers of their own. Real matrices have no
+  // Hermitian types and take them as plain products.
+  const int32_t type = problem->type, variant = info->blk.variant;
+  const bool hermitian = type == zelk_gemm_hemm || type == zelk_gemm_herk || type == zelk_gemm_her2k;
+  if (type != zelk_gemm_gemm && type <= zelk_gemm_gemmt && (is_complex<T> || !hermitian)) return;
+  if (type == zelk_gemm_gemm) info->name = gemm_problem_of<T>::name;
+  info->kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
+  info->small_path = gemm_small_dispatch<T>;
+  if constexpr (!is_complex<T>) {
+    if (variant == 16 && type == zelk_gemm_gemm) {
+      info->driver = gemm_direct_driver<T>;
+      return;
     }
   }
-  *info = table;
+  info->pack_a = a_packs[form(a)];
+  info->pack_b = b_packs[form(b)];
+  info->driver = variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
 }
 
 #define INSTANTIATE(T)                                                                                                 \

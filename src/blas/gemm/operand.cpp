@@ -12,7 +12,7 @@ void *gemm_address_transposed(int64_t i, int64_t j, const zelk_gemm_matrix *matr
 }
 
 void *gemm_panel_address(int64_t i, int64_t j, const zelk_gemm_matrix *panel) {
-  const int64_t depth = (panel->rows + panel->panel_kr - 1) / panel->panel_kr * panel->panel_kr;
+  const int64_t depth = up_to(panel->panel_kr, panel->rows);
   return static_cast<char *>(panel->base) + (i * panel->panel_mnr + j * depth) * panel->elem_size;
 }
 

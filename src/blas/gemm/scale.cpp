@@ -1,11 +1,9 @@
 // C := beta * C.
-#include <algorithm>
-
-#include "blas/gemm/traits.h"
+#include "blas/gemm/framework.h"
 
 namespace zelk {
 
-template <class T> static void scale(int64_t m, int64_t n, const T &beta, T *c, int64_t ldc) {
+template <class T> void gemm_scale(int64_t m, int64_t n, const T &beta, T *c, int64_t ldc) {
   constexpr int w = 32 / sizeof(T);
   if (m <= 0) return;
   for (int64_t j = 0; j < n; ++j, c += ldc) {
@@ -22,7 +20,8 @@ template <class T> static void scale(int64_t m, int64_t n, const T &beta, T *c, 
 } // namespace zelk
 
 #define MSCALE(name, T)                                                                                                \
-  void name ZELK_GEMM_MSCALE_ARGS(T) { zelk::scale<T>(*m, *n, zelk::load<T>(beta), c, *ldc); }
+  template void zelk::gemm_scale(int64_t, int64_t, const T &, T *, int64_t);                                           \
+  void name ZELK_GEMM_MSCALE_ARGS(T) { zelk::gemm_scale<T>(*m, *n, zelk::load<T>(beta), c, *ldc); }
 MSCALE(zelk_blas_avx2_sgemm_mscale, float)
 MSCALE(zelk_blas_avx2_dgemm_mscale, double)
 MSCALE(zelk_blas_avx2_cgemm_mscale, zelk_complex_float)

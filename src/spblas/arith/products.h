@@ -2,24 +2,9 @@
 // which of them are fused and which are rounded by themselves; the names tell.
 #pragma once
 
-#include "simd/reg.h"
+#include "simd/scalar.h"
 
 namespace zelk {
-
-// a * b. In both parts the product of a's real part is fused onto the other, which is rounded.
-template <class T> ZELK_INLINE T times(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {fma(a.re, b.re, -(a.im * b.im)), fma(a.re, b.im, a.im * b.re)};
-  else
-    return a * b;
-}
-
-template <class T> ZELK_INLINE T plus(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.re + b.re, a.im + b.im};
-  else
-    return a + b;
-}
 
 // a * b + sum with every product fused.
 template <class T> ZELK_INLINE T add_fused(T a, T b, T sum) {

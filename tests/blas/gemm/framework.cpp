@@ -194,6 +194,28 @@ TEST(framework, thread_mapping) {
   }
 }
 
+TYPED_TEST(framework, plain_products_fill_the_table) {
+  using T = TypeParam;
+  gemm_problem<T> problem = gemm_problem_for<T>("N", "N", number<T>(1), number<T>(0));
+  const zelk_gemm_matrix x = gemm_operand<T>('N', 5, 5, nullptr, 5);
+  for (int32_t type : {0, 2, 4, 6, 10, 11}) {
+    if (is_complex<T> && type > 0 && type < 10) continue; // Hermitian operands
+    for (int variant : {2, 4, 16, 32}) {
+      zelk_gemm_kernel_info info;
+      gemm_init_blk_info<T>(&info.blk);
+      info.blk.variant = variant;
+      problem.type = type;
+      gemm_initialize_kernel_info<T>(&problem, &x, &x, &info.blk, &info);
+      const bool direct = variant == 16 && type == 0 && !is_complex<T>;
+      EXPECT_EQ(info.name != nullptr, type == 0);
+      EXPECT_EQ(info.driver == gemm_driver_v4<T>, variant == 4);
+      EXPECT_EQ(info.driver == gemm_driver<T>, variant != 4 && !direct) << type << " " << variant;
+      EXPECT_EQ(info.pack_a && info.pack_b, !direct);
+      EXPECT_TRUE(info.kernel && info.beta_scaler && info.small_path);
+    }
+  }
+}
+
 // ---- buffers ----
 
 static std::array<int64_t, 3> blocks(int64_t elem_size, int64_t m, int64_t n, int64_t k, int64_t mr, int64_t nr,
