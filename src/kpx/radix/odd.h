@@ -9,7 +9,7 @@
 
 namespace zelk {
 
-// ---- the weights: cos and -sin of 2 pi e / n, for any e from 1 to n - 1 ----
+// ---- the weights: cos and -sin of 2 pi e / n, for any e but multiples of n ----
 
 // Some values lie a few units in the last place from the exact ones.
 namespace detail {
