@@ -281,7 +281,9 @@ template <class V> ZELK_INLINE V fma(V a, V b, V c) {
 
 // Subtracts b from the real parts of a and adds it to the imaginary ones.
 template <class V> ZELK_INLINE V add_alternating(V a, V b) {
-  if constexpr (sizeof(V) == 32 && lanes<V> == 4)
+  if constexpr (sizeof(V) == 8)
+    return V{a[0] - b[0], a[1] + b[1]};
+  else if constexpr (sizeof(V) == 32 && lanes<V> == 4)
     return V(_mm256_addsub_pd(__m256d(a), __m256d(b)));
   else if constexpr (sizeof(V) == 32)
     return V(_mm256_addsub_ps(__m256(a), __m256(b)));
