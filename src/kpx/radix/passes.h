@@ -100,7 +100,8 @@ ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
 }
 
 // The columns that C holds, from one record or, `apart` numbers from each other, two.
-template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
+// `in_halves` takes neighbours in two loads as well.
+template <class C, bool in_halves = false> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
   using T = typename C::real;
   using H = half_reg<T>;
   if constexpr (std::is_same_v<C, cnum<reg<T>>>) {
@@ -109,7 +110,7 @@ template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t a
   } else if constexpr (std::is_same_v<C, cnum<H>>) {
     return {load<H>(p), load<H>(p + group<T>)};
   } else if constexpr (std::is_same_v<C, inum<reg<T>>>) {
-    return {apart == group<T> ? load<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
+    return {apart == group<T> && !in_halves ? load<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
   } else {
     return {load<decltype(C::v)>(p)};
   }
@@ -215,7 +216,9 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
     }
   };
   const auto get = ZELK_EACH(int r) {
-    const C x = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
+    // Without registers to spare, the compiler would read a whole one again for every use.
+    constexpr bool in_halves = sizeof(T) == 8 && fixed && Radix::longest > 7;
+    const C x = columns_at<C, in_halves>(pass.src + 2 * (at + j + r * pass.m), apart);
     if constexpr (twiddled)
       return r > 0 ? pass_twiddle<Radix, dir, joined>(twiddle_at(r), x) : x;
     else
