@@ -188,6 +188,20 @@ template <class V> ZELK_INLINE auto join(V low, V high) {
   return pick_lanes<2 * lanes<V>, [](int i) { return i; }>(low, high);
 }
 
+// The first halves of two full registers, and their second halves, in one register.
+template <class V> ZELK_INLINE V low_halves(V a, V b) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
+  else
+    return __builtin_shufflevector(a, b, 0, 1, 4, 5);
+}
+template <class V> ZELK_INLINE V high_halves(V a, V b) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+  else
+    return __builtin_shufflevector(a, b, 2, 3, 6, 7);
+}
+
 // a[0], b[0], a[1], b[1] ...: a register twice as long.
 template <class V> ZELK_INLINE auto alternate(V a, V b) {
   constexpr int w = lanes<V>;
