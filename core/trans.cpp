@@ -1,36 +1,16 @@
 // Matrix copies on several threads: the lines of a matrix or the matrices of a batch are shared out to the kernels'
 // single-thread forms.
 #include <algorithm>
-#include <system_error>
 #include <thread>
 #include <type_traits>
 #include <utility>
-#include <vector>
 
+#include "core/threads.h"
 #include "core/zelk_core.h"
 
-static thread_local bool in_team; // such a thread starts no others
+static thread_local bool in_team; // while it works on its share, a thread starts no others
 
 static size_t processors() { return in_team ? 1 : std::max(1u, std::thread::hardware_concurrency()); }
-
-// Runs work(0) to work(threads - 1), on as many threads as the system gives.
-template <class Work> static void on_threads(int threads, const Work &work) {
-  const auto run = [&work](int thread) {
-    in_team = true;
-    work(thread);
-    in_team = false;
-  };
-  std::vector<std::thread> team;
-  int started = 1;
-  try {
-    team.reserve(threads);
-    for (; started < threads; ++started) team.emplace_back(run, started);
-  } catch (const std::exception &) { // the rest is done here
-  }
-  run(0);
-  for (int i = started; i < threads; ++i) run(i);
-  for (std::thread &one : team) one.join();
-}
 
 // Below this size a thread costs more than it saves.
 static constexpr size_t bytes_per_thread = 4 << 20;
@@ -46,7 +26,9 @@ template <class Work> static void share(size_t count, size_t unit, size_t least,
   }
   on_threads(static_cast<int>(threads), [&](size_t thread) {
     const size_t first = units * thread / threads * unit;
+    in_team = true;
     work(first, (thread + 1 < threads ? units * (thread + 1) / threads * unit : count) - first);
+    in_team = false;
   });
 }
 
