@@ -47,6 +47,16 @@ static void add(benchmark::State &state, void(*kernel) ZELK_OMATADD_ARGS(T), cha
       traffic_limit(traffic::copying, bytes));
 }
 
+// A thousand small matrices out of place, shared out by the core library.
+template <class T> static void batch(benchmark::State &state, void(*kernel) ZELK_OMATCOPY_BATCH_STRIDED_ARGS(T)) {
+  const size_t n = state.range(0), size = n * n, matrices = 1000;
+  auto a = buffer<T>(size * matrices), b = buffer<T>(size * matrices);
+  const double bytes = 2.0 * size * matrices * sizeof(T);
+  race(
+      state, bytes, [&] { kernel('C', 'T', n, n, number<T>(1, 0), a.get(), n, size, b.get(), n, size, matrices); },
+      traffic_limit(traffic::copying, bytes));
+}
+
 template <class Run, class Kernel, class... Args>
 static void add_case(const char *name, Run run, Kernel kernel, std::initializer_list<int64_t> sizes, Args... args) {
   auto *b = benchmark::RegisterBenchmark(name, run, kernel, args...);
@@ -72,7 +82,12 @@ static void add_case(const char *name, Run run, Kernel kernel, std::initializer_
   add_case("in place/d/N", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {256, 5000}, 'N', 2);
   // Moves alone: the core library shares them out.
   add_case("in place/s/T threads", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {6000, 8192}, 'T', 1);
-  add_case("in place/d/T threads", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {4096, 5000}, 'T', 1);
+  add_case("in place/d/T threads", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {600, 1000, 2000, 5000}, 'T', 1);
+  add_case("copy/d/N threads", copy<double>, zelk_trans_avx2_zelk_domatcopy2, {1000, 1500, 2000, 5000}, 'N', 2);
+  add_case("copy/d/T threads", copy<double>, zelk_trans_avx2_zelk_domatcopy2, {1000, 1500, 2000, 5000}, 'T', 1);
+  add_case("add/d/NT threads", add<double>, zelk_trans_avx2_zelk_domatadd, {1000, 1500, 2000, 5000}, 'N', 'T');
+  add_case("add/c/TC threads", add<c>, zelk_trans_avx2_zelk_comatadd, {5000}, 'T', 'C');
+  add_case("batch/d threads", batch<double>, zelk_trans_avx2_zelk_domatcopy_batch_strided, {8, 20, 100});
   add_case("add/d/NN", add<double>, zelk_trans_avx2_zelk_domatadd_seq, {64, 5000}, 'N', 'N');
   add_case("add/d/NT", add<double>, zelk_trans_avx2_zelk_domatadd_seq, {64, 5000}, 'N', 'T');
   add_case("add/z/NN", add<z>, zelk_trans_avx2_zelk_zomatadd_seq, {64, 4000}, 'N', 'N');

@@ -26,6 +26,12 @@ struct panel {
   int64_t first, size;
 };
 
+// Asks for a byte of some lines: a quarter of a block's.
+template <class T> static ZELK_INLINE void fetch(const T *p, int64_t lda, int byte) {
+#pragma GCC unroll 4
+  for (int k = 0; k < block<T> / 4; ++k) _mm_prefetch(reinterpret_cast<const char *>(p + k * lda) + byte, _MM_HINT_T1);
+}
+
 // Exchanges the blocks in the lines of `rows` and the positions of `columns` with their mirror images, and asks for
 // those that come next. The tiles are taken along diagonals, one of each block at a time. Otherwise, where lines lie
 // pages apart, neighbours would compete for the same places in the nearest cache, and every load would wait for the
@@ -33,26 +39,27 @@ struct panel {
 template <class T, class F> [[gnu::noinline]] static void exchange_panels(T *a, int64_t lda, panel rows, panel columns,
                                                                           panel next_rows, panel next_columns, bool far,
                                                                           const F f) {
-  constexpr int w = tile_width<T>, fetched = block<T> / 4; // lines of the next blocks, for each tile
+  constexpr int w = tile_width<T>;
   const int64_t line = rows.first * block<T>, position = columns.first * block<T>;
   const int64_t next_line = next_rows.first * block<T>, next_position = next_columns.first * block<T>;
   const bool own = line == position; // then half of the tiles are images of the others
   for (int64_t diagonal = 0; diagonal < columns.size; ++diagonal) {
     for (int quarter = 0; quarter < 4; ++quarter) {
       const int64_t low = quarter / 2 * w, right = (quarter == 1 || quarter == 2) * w;
-      const int64_t ahead = diagonal * block<T> + quarter * fetched;
+      const int64_t ahead = diagonal * block<T> + quarter * (block<T> / 4);
       const T *next = place(a, lda, next_line + ahead, next_position);
       const T *next_image = place(a, lda, next_position + ahead, next_line);
       T *one = place(a, lda, line + low, position + right + diagonal * block<T>);
       T *other = place(a, lda, position + right + diagonal * block<T>, line + low);
+      if (far) { // a line may begin and end within cache lines
+        fetch(next, lda, 0);
+        fetch(next_image, lda, 0);
+      }
       int64_t until_edge = columns.size - diagonal;
       for (int64_t left = rows.size; left > 0; --left) {
         if (far) {
-#pragma GCC unroll 4
-          for (int k = 0; k < fetched; ++k) { // a line may end in the next cache line
-            _mm_prefetch(reinterpret_cast<const char *>(next + k * lda) + 63, _MM_HINT_T1);
-            _mm_prefetch(reinterpret_cast<const char *>(next_image + k * lda) + 63, _MM_HINT_T1);
-          }
+          fetch(next, lda, 63);
+          fetch(next_image, lda, 63);
           next += block<T>;
           next_image += block<T>;
         }
@@ -86,7 +93,7 @@ template <class T, class F> static void exchange_edge(T *a, int64_t n, int64_t l
 // that follows it cyclically: so all have as much to do, and no two threads write the same element.
 template <class T, class F>
 static void exchange_share(int64_t n, T *a, int64_t lda, int thread, int threads, const F f) {
-  const int64_t blocks = n / block<T>, side = threads > 1 && blocks < 32 * threads ? 4 : 8;
+  const int64_t blocks = n / block<T>, side = threads > 1 && blocks < 32 * threads ? 4 : 6;
   const int64_t panels = (blocks + side - 1) / side, half = panels / 2;
   const auto panel_at = [=](int64_t i) {
     const int64_t first = i % panels * side;
