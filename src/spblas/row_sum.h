@@ -23,6 +23,10 @@ struct row_sum {
   int rounded_apart = 0;       // these have a sum of their own, which rounds as many products and then fuses
 
   constexpr int smallest() const { return group ? group : block; }
+  // All products of rows that are shorter than a block are rounded, or, without groups, of any row.
+  constexpr bool rounds_short_rows() const {
+    return rounded_rest && (group || rounded_blocks) && !last_first && !rounded_apart;
+  }
 };
 
 // `count` partial sums of S: numbers, several to a register, or whole registers that hold a number for each of several
