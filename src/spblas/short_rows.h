@@ -30,18 +30,70 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
   }
 }
 
-// A run of neighbouring rows. Their entries are collected first, all in one go, with the elements of x that they meet.
+// A few rows of which each begins where the one before ends, none of them long.
+template <class T> struct row_run {
+  static constexpr int width = 32 / sizeof(T), rows = 4 * width;
+  static constexpr int longest = 63, mean = 5 * width;
+  // For an array with an item an entry, and what is written behind it.
+  static constexpr int room = rows * mean + 80;
+
+  int32_t at[rows], lengths[rows];
+  const T *values;
+  const unaligned<index_t> *columns;
+  int64_t count;
+  int64_t reach; // no row is longer
+  bool is_even;  // all are equally long
+
+  // Looks at the rows from row i on. Returns false if they aren't such a run.
+  ZELK_INLINE bool find(const csr_matrix<T> &a, int64_t i, int longest) {
+    using I = reg<index_t>;
+    constexpr int w = lanes<I>;
+    const index_t origin = a.begins[i];
+    count = int64_t(a.ends[i + rows - 1]) - origin;
+    if (uint64_t(count) > uint64_t(rows * mean)) return false;
+    const I first = I{} + index_t(a.ends[i] - origin);
+    I bad{}, seen{}, uneven{};
+#pragma GCC unroll 8
+    for (int r = 0; r < rows; r += w) {
+      const I begin = load<I>(a.begins + i + r), length = load<I>(a.ends + i + r) - begin;
+      store(at + r, __builtin_convertvector(begin - origin, reg<int32_t, w>));
+      store(lengths + r, __builtin_convertvector(length, reg<int32_t, w>));
+      const int64_t next = i + std::max(r, 1);
+      bad |= (load<I>(a.ends + next - 1) ^ load<I>(a.begins + next)) | I((length < 0) | (length > longest));
+      seen |= length;
+      uneven |= length ^ first;
+    }
+    if (!_mm256_testz_si256(__m256i(bad), __m256i(bad))) return false;
+    is_even = _mm256_testz_si256(__m256i(uneven), __m256i(uneven));
+    reach = 0;
+#pragma GCC unroll 8
+    for (int l = 0; l < w; ++l) reach |= seen[l];
+    values = a.values + origin;
+    columns = a.columns + origin;
+    return true;
+  }
+
+  // Gives every entry what of(r) says of its row r. Each row writes as much as the longest may need, and the next one
+  // writes over the rest.
+  template <class E, class Of> ZELK_INLINE void for_entries(E *items, const Of &of) const {
+    for (int r = 0; r < rows; ++r) {
+      const auto item = broadcast<reg<E>>(of(r));
+      for (int64_t p = 0; p < reach; p += lanes<reg<E>>) store(items + at[r] + p, item);
+    }
+  }
+};
+
+// The sums of a run of rows. Their entries are collected first, all in one go, with the elements of x that they meet.
 template <row_sum how, part which, class T> struct short_rows {
   using V = reg<T>;
   using word = std::conditional_t<sizeof(T) == 8, int64_t, int32_t>;
-  static constexpr int width = lanes<V>, rows = 4 * width;
+  static constexpr int width = lanes<V>, rows = row_run<T>::rows;
   static constexpr int group = how.smallest(); // entries that are added at once
   static constexpr bool has_products = how.rounds_short_rows(); // the factors aren't needed
   static constexpr int longest = how.group ? std::min(how.block - 1, 63) : 63;
-  // Behind the entries lies a group that adds nothing.
-  static constexpr int blank = rows * longest + 8, room = blank + 8;
+  static constexpr int room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing
 
-  int32_t at[rows], lengths[rows];
+  row_run<T> run;
   T values[room];
   T factors[has_products ? 1 : room];
   index_t diagonals[which == part::all ? 1 : room]; // for every entry, its row's own column
@@ -53,8 +105,8 @@ template <row_sum how, part which, class T> struct short_rows {
     }
   }
 
-  template <class R> ZELK_INLINE void
-  collect(const T *from, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
+  template <class R>
+  ZELK_INLINE void collect(const T *from, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
     R value = load<R>(from + p), factor;
     if constexpr (lanes<R> == 1)
       factor = x[indices[p]];
@@ -77,48 +129,25 @@ template <row_sum how, part which, class T> struct short_rows {
       return __builtin_convertvector(which_lanes, reg<word, lanes<R>>) ? a : b;
   }
 
-  // Takes the rows from row i on. Returns false if one is too long or doesn't begin where the one before ends.
+  // Takes the rows from row i on. Returns false if it is better to take them one by one: they are long, or don't follow
+  // each other, or they are equally long, so that branches are foreseen.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
-    using I = reg<index_t>;
-    constexpr int w = lanes<I>;
-    const index_t origin = a.begins[i];
-    const int64_t count = a.ends[i + rows - 1] - origin;
-    if (uint64_t(count) > uint64_t(rows * longest)) return false;
-    I bad{}, seen{};
-#pragma GCC unroll 8
-    for (int r = 0; r < rows; r += w) {
-      const I begin = load<I>(a.begins + i + r), length = load<I>(a.ends + i + r) - begin;
-      store(at + r, __builtin_convertvector(begin - origin, reg<int32_t, w>));
-      store(lengths + r, __builtin_convertvector(length, reg<int32_t, w>));
-      bad |= I((length < 0) | (length > longest));
-      seen |= length;
-      const int64_t next = i + std::max(r, 1);
-      bad |= load<I>(a.ends + next - 1) ^ load<I>(a.begins + next);
-    }
-    if (!_mm256_testz_si256(__m256i(bad), __m256i(bad))) return false;
-    if constexpr (which != part::all) {
-      // Each row writes as much as the longest may need; the next one writes over the rest.
-      int64_t most = 0;
-#pragma GCC unroll 8
-      for (int l = 0; l < w; ++l) most |= seen[l];
-      for (int r = 0; r < rows; ++r) {
-        index_t *to = diagonals + at[r];
-        const I own = I{} + index_t(i + r + a.first_column);
-        for (int64_t p = 0; p < most; p += w) store(to + p, own);
-      }
-    }
-    const T *from = a.values + origin;
-    const auto *indices = a.columns + origin;
+    if (!run.find(a, i, longest) || (run.is_even && !(has_products && width == 8))) return false;
+    if constexpr (which != part::all)
+      run.for_entries(diagonals, [=](int r) { return index_t(i + r + a.first_column); });
+    const int64_t count = run.count;
+    const T *from = run.values;
+    const auto *indices = run.columns;
     if (count < width) {
       for (int64_t p = 0; p < count; ++p) collect<T>(from, indices, x, p);
-    } else {
-      for (int64_t p = 0; p < count - width; p += width) {
-        __builtin_prefetch(from + p + 320);
-        __builtin_prefetch(indices + p + 320);
-        collect<V>(from, indices, x, p);
-      }
-      collect<V>(from, indices, x, count - width);
+      return true;
     }
+    for (int64_t p = 0; p < count - width; p += width) {
+      __builtin_prefetch(from + p + 320);
+      __builtin_prefetch(indices + p + 320);
+      collect<V>(from, indices, x, p);
+    }
+    collect<V>(from, indices, x, count - width);
     return true;
   }
 
@@ -149,13 +178,13 @@ template <row_sum how, part which, class T> struct short_rows {
   // The sums of the rows `first` to first + width - 1 of the run.
   template <class... Start> ZELK_INLINE V sums(int first, Start... start) const {
     using counts = reg<int32_t, width>;
-    const counts length = load<counts>(lengths + first), grouped = length & -group;
+    const counts length = load<counts>(run.lengths + first), grouped = length & -group;
     int32_t most = 0, from[width], ends[width];
-    store(ends, load<counts>(at + first) + grouped);
+    store(ends, load<counts>(run.at + first) + grouped);
 #pragma GCC unroll 8
     for (int r = 0; r < width; ++r) most = std::max(most, grouped[r]);
     auto begin = [&](int r, int32_t p) {
-      const int32_t next = at[first + r] + p;
+      const int32_t next = run.at[first + r] + p;
       return next < ends[r] ? next : blank;
     };
     V sum{};

@@ -24,35 +24,44 @@ template <class T> struct scaling {
 // Doubles with 32-bit indices have two orders for general matrices.
 template <member me> inline constexpr bool picks = picks_order(me, wide_index);
 
+template <member me>
+inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
+template <member me> inline constexpr bool fuses_sum = me.kind == matrix_kind::general && !picks<me>;
+
+// The rows i to end - 1, one by one.
+template <member me, row_sum how, class T> __attribute__((noinline)) static void
+multiply_in_turn(int64_t i, int64_t end, const csr_matrix<T> &a, scaling<T> scale, const T *x, T *y) {
+  for (; i < end; ++i) {
+    const csr_row<T> row = a.row(i);
+    const row_terms<T, used_part<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
+    a.prefetch_behind(row);
+    T sum;
+    if constexpr (me.is_unit())
+      sum = sum_row<how>(row.begin, row.end, terms, T(anywhere(x)[i]));
+    else
+      sum = sum_row<how>(row.begin, row.end, terms);
+    scale.template put<fuses_sum<me>>(sum, y + i);
+  }
+}
+
 // The rows first to last, one-based.
 template <member me, row_sum how, class T>
 static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
-  constexpr bool is_general = me.kind == matrix_kind::general, fuses_sum = is_general && !picks<me>;
-  constexpr part used = is_general ? part::all : read_part(me);
-  const auto *stored_x = anywhere(x - a.first_column);
-  short_rows<how, used, T> run;
+  short_rows<how, used_part<me>, T> few;
   for (int64_t i = int64_t(first) - 1; i < last;) {
-    const int64_t stop = std::min<int64_t>(i + run.rows, last);
-    if (stop - i == run.rows && run.take(a, i, stored_x)) {
-      for (int r = 0; r < run.rows; r += run.width, i += run.width) {
-        reg<T> sums;
-        if constexpr (me.is_unit())
-          sums = run.sums(r, load<reg<T>>(x + i));
-        else
-          sums = run.sums(r);
-        scale.template put<fuses_sum>(sums, y + i);
-      }
+    const int64_t end = std::min<int64_t>(i + few.rows, last);
+    if (end - i < few.rows || !few.take(a, i, anywhere(x - a.first_column))) {
+      multiply_in_turn<me, how>(i, end, a, scale, x, y);
+      i = end;
+      continue;
     }
-    for (; i < stop; ++i) {
-      const csr_row<T> row = a.row(i);
-      const row_terms<T, used> terms{row, stored_x, index_t(i + a.first_column)};
-      a.prefetch_behind(row);
-      T sum;
+    for (int r = 0; r < few.rows; r += few.width, i += few.width) {
+      reg<T> sums;
       if constexpr (me.is_unit())
-        sum = sum_row<how>(row.begin, row.end, terms, T(anywhere(x)[i]));
+        sums = few.sums(r, load<reg<T>>(x + i));
       else
-        sum = sum_row<how>(row.begin, row.end, terms);
-      scale.template put<fuses_sum>(sum, y + i);
+        sums = few.sums(r);
+      scale.template put<fuses_sum<me>>(sums, y + i);
     }
   }
 }
