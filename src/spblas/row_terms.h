@@ -32,12 +32,25 @@ constexpr part read_part(member m) { return m.is_unit() ? strict_part(m) : m.is_
 
 namespace zelk::ZELK_WIDTH {
 
-// Lanes of V set where the stored columns, one a lane, lie in the part.
+// Lanes of V set where the stored columns, one a lane, lie in the part. own(indices{}, lane) gives the columns of their
+// rows' diagonals, for as many lanes as `indices` has, from a lane on.
+template <part which, class V, class Own>
+ZELK_INLINE auto lanes_where(const unaligned<index_t> *columns, const Own &own) {
+  constexpr int n = lanes<V>;
+  if constexpr (n * sizeof(index_t) > 32) { // the compiler would compare one by one
+    using half = reg<index_t, n / 2>;
+    using words = reg<int32_t, n>;
+    const auto low = lies_in<which>(load<half>(columns), own(half{}, 0));
+    const auto high = lies_in<which>(load<half>(columns + n / 2), own(half{}, n / 2));
+    return __builtin_shufflevector(words(low), words(high), 0, 2, 4, 6, 8, 10, 12, 14);
+  } else {
+    using indices = reg<index_t, n>;
+    using word = std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>;
+    return __builtin_convertvector(lies_in<which>(load<indices>(columns), own(indices{}, 0)), reg<word, n>);
+  }
+}
 template <part which, class V> ZELK_INLINE auto lanes_in(const unaligned<index_t> *columns, index_t diagonal) {
-  using indices = reg<index_t, lanes<V>>;
-  using word = std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>;
-  const auto inside = lies_in<which>(load<indices>(columns), indices{} + diagonal);
-  return __builtin_convertvector(inside, reg<word, lanes<V>>);
+  return lanes_where<which, V>(columns, [=](auto none, int) { return none + diagonal; });
 }
 
 // x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part

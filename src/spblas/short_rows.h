@@ -114,19 +114,18 @@ template <row_sum how, part which, class T> struct short_rows {
       factor = gather<part::all, R>(x, indices + p, 0);
     if constexpr (has_products) value *= factor;
     if constexpr (which != part::all) {
-      using columns = reg<index_t, lanes<R>>;
-      const auto inside = lies_in<which>(load<columns>(indices + p), load<columns>(diagonals + p));
-      value = choose(inside, value, broadcast<R>(T(-0.0)));
-      factor = choose(inside, factor, broadcast<R>(1));
+      if constexpr (lanes<R> == 1) {
+        if (!lies_in<which>(index_t(indices[p]), diagonals[p])) value = R(-0.0), factor = 1;
+      } else {
+        const index_t *own = diagonals + p;
+        const auto inside =
+            lanes_where<which, R>(indices + p, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
+        value = inside ? value : broadcast<R>(T(-0.0));
+        factor = inside ? factor : broadcast<R>(1);
+      }
     }
     store(values + p, value);
     if constexpr (!has_products) store(factors + p, factor);
-  }
-  template <class M, class R> static ZELK_INLINE R choose(M which_lanes, R a, R b) {
-    if constexpr (lanes<R> == 1)
-      return which_lanes ? a : b;
-    else
-      return __builtin_convertvector(which_lanes, reg<word, lanes<R>>) ? a : b;
   }
 
   // Takes the rows from row i on. Returns false if it is better to take them one by one: they are long, or don't follow
