@@ -74,7 +74,7 @@ template <class Run, class Kernel> static void add(const std::string &name, Run 
 }
 
 #define ADD(run, T, name, form)                                                                                        \
-  add(#name #form "/i4", run<int32_t, T>, zelk_spblas_lp64_avx2_##name##form, #name[4] - '0');                               \
+  add(#name #form "/i4", run<int32_t, T>, zelk_spblas_lp64_avx2_##name##form, #name[4] - '0');                         \
   add(#name #form "/i8", run<int64_t, T>, zelk_spblas_avx2_##name##form, #name[4] - '0');
 
 [[maybe_unused]] static const bool added = [] {

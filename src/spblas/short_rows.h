@@ -21,8 +21,10 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
     column[2] = __builtin_shufflevector(high[0], high[1], 0, 1, 8, 9, 4, 5, 12, 13);
     column[3] = __builtin_shufflevector(high[0], high[1], 2, 3, 10, 11, 6, 7, 14, 15);
   } else {
-    const auto a = __builtin_shufflevector(row[0], row[2], 0, 1, 4, 5), b = __builtin_shufflevector(row[1], row[3], 0, 1, 4, 5);
-    const auto c = __builtin_shufflevector(row[0], row[2], 2, 3, 6, 7), d = __builtin_shufflevector(row[1], row[3], 2, 3, 6, 7);
+    const auto a = __builtin_shufflevector(row[0], row[2], 0, 1, 4, 5),
+               b = __builtin_shufflevector(row[1], row[3], 0, 1, 4, 5);
+    const auto c = __builtin_shufflevector(row[0], row[2], 2, 3, 6, 7),
+               d = __builtin_shufflevector(row[1], row[3], 2, 3, 6, 7);
     column[0] = __builtin_shufflevector(a, b, 0, 4, 2, 6);
     column[1] = __builtin_shufflevector(a, b, 1, 5, 3, 7);
     column[2] = __builtin_shufflevector(c, d, 0, 4, 2, 6);
@@ -88,7 +90,7 @@ template <row_sum how, part which, class T> struct short_rows {
   using V = reg<T>;
   using word = std::conditional_t<sizeof(T) == 8, int64_t, int32_t>;
   static constexpr int width = lanes<V>, rows = row_run<T>::rows;
-  static constexpr int group = how.smallest(); // entries that are added at once
+  static constexpr int group = how.smallest();                  // entries that are added at once
   static constexpr bool has_products = how.rounds_short_rows(); // the factors aren't needed
   static constexpr int longest = how.group ? std::min(how.block - 1, 63) : 63;
   static constexpr int room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing

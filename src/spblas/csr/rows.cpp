@@ -24,8 +24,7 @@ template <class T> struct scaling {
 // Doubles with 32-bit indices have two orders for general matrices.
 template <member me> inline constexpr bool picks = picks_order(me, wide_index);
 
-template <member me>
-inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
+template <member me> inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
 template <member me> inline constexpr bool fuses_sum = me.kind == matrix_kind::general && !picks<me>;
 
 // The rows i to end - 1, one by one.
