@@ -5,22 +5,25 @@
 using namespace zelk;
 using namespace zelk::bench;
 
-// A square matrix with `length` entries in every row, near the diagonal, which comes last: 256 MB.
+// A square matrix with `length` entries in every row, or, mixed, half as many to half as many more, near the diagonal,
+// which comes last: 256 MB.
 template <class I, class T> struct band {
   I rows, base;
   int64_t entries;
   std::shared_ptr<T> values;
   std::shared_ptr<I> columns, pointers;
 
-  band(I length, I base) : rows((256 << 20) / (length * (sizeof(T) + sizeof(I)))), base(base), entries(0) {
-    values = buffer<T>(int64_t(rows) * length, 0.01);
-    columns = {new I[int64_t(rows) * length], std::default_delete<I[]>()};
+  band(I length, I base, bool mixed) : rows((256 << 20) / (length * (sizeof(T) + sizeof(I)))), base(base), entries(0) {
+    values = buffer<T>(int64_t(rows) * length * 2, 0.01);
+    columns = {new I[int64_t(rows) * length * 2], std::default_delete<I[]>()};
     pointers = {new I[rows + 1], std::default_delete<I[]>()};
     uint64_t state = 1;
     for (I i = 0; i < rows; ++i) {
       pointers.get()[i] = entries + base;
       I column = std::max<I>(0, i - 40 * length);
-      for (I p = 1; p < length && column < i; ++p) {
+      state = state * 6364136223846793005u + 1442695040888963407u;
+      const I count = mixed ? length / 2 + I((state >> 33) % (length + 1)) : length;
+      for (I p = 1; p < count && column < i; ++p) {
         state = state * 6364136223846793005u + 1442695040888963407u;
         columns.get()[entries++] = column + base;
         column += 1 + (state >> 33) % 79;
@@ -38,7 +41,7 @@ template <class I, class T> struct band {
 
 template <class I, class T>
 static void product(benchmark::State &state, void(*kernel) ZELK_MVOUT_PAR_ARGS(I, T), int base) {
-  const band<I, T> a(state.range(0), base);
+  const band<I, T> a(state.range(0), base, state.range(1));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   const I one = 1;
   const T alpha = 1, beta = 0;
@@ -53,7 +56,7 @@ static void product(benchmark::State &state, void(*kernel) ZELK_MVOUT_PAR_ARGS(I
 
 template <class I, class T>
 static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, T), int base) {
-  const band<I, T> a(state.range(0), base);
+  const band<I, T> a(state.range(0), base, state.range(1));
   auto x = buffer<T>(a.rows, 0);
   const T alpha = 1;
   race(
@@ -66,9 +69,8 @@ static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, 
 
 template <class Run, class Kernel> static void add(const std::string &name, Run run, Kernel kernel, int base) {
   benchmark::RegisterBenchmark(name.c_str(), run, kernel, base)
-      ->Arg(5)
-      ->Arg(12)
-      ->Arg(30)
+      ->ArgNames({"length", "mixed"})
+      ->ArgsProduct({{5, 12, 30}, {0, 1}})
       ->UseManualTime()
       ->Iterations(8);
 }
