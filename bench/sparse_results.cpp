@@ -56,6 +56,39 @@ static void add(benchmark::State &state) {
       traffic_limit(traffic::copying, 3 * a.bytes()));
 }
 
+// With a transposed operand, in blocks of so many rows of the result: time shouldn't grow with their number.
+static void add_transposed(benchmark::State &state) {
+  const matrix a(100'000), c(a.n, 2 * a.count);
+  const double beta = 0.5;
+  const int32_t rows = state.range(0);
+  int32_t info;
+  const double bytes = 2 * a.bytes() + 12.0 * c.count;
+  race(
+      state, bytes,
+      [&] {
+        zelk_spblas_lp64_avx2_dmcsradd_tr(&zero, &a.n, &a.n, &zero, &zero, a.values.get(), a.columns.get(),
+                                          a.starts.get(), &beta, a.values.get(), a.columns.get(), a.starts.get(),
+                                          c.values.get(), c.columns.get(), c.starts.get(), &c.count, &rows, &info);
+      },
+      traffic_limit(traffic::copying, bytes));
+}
+
+static void multiply_transposed(benchmark::State &state) {
+  const matrix a(100'000), c(a.n, 4 * a.count);
+  const int32_t rows = state.range(0), unsorted = 4;
+  int32_t info, threads = 1;
+  const double bytes = 2 * a.bytes() + 12.0 * c.count;
+  race(
+      state, bytes,
+      [&] {
+        zelk_spblas_lp64_avx2_dmultcsr_trom(&zero, &a.n, &a.n, &a.n, &zero, &unsorted, &rows, a.values.get(),
+                                            a.columns.get(), a.starts.get(), a.values.get(), a.columns.get(),
+                                            a.starts.get(), c.values.get(), c.columns.get(), c.starts.get(), &c.count,
+                                            &threads, &info);
+      },
+      traffic_limit(traffic::copying, bytes));
+}
+
 static void to_columns(benchmark::State &state) {
   const matrix a(state.range(0)), c(a.n, a.count);
   const int32_t job[] = {0, 1, 1, 0, 0, 1};
@@ -90,3 +123,9 @@ BENCHMARK(multiply)->Apply(both_sizes);
 BENCHMARK(add)->Apply(both_sizes);
 BENCHMARK(to_columns)->Apply(both_sizes);
 BENCHMARK(to_blocks)->Apply(both_sizes);
+
+static void block_sizes(benchmark::internal::Benchmark *b) {
+  b->Arg(100)->Arg(10'000)->Arg(100'000)->UseManualTime()->Iterations(6);
+}
+BENCHMARK(add_transposed)->Apply(block_sizes);
+BENCHMARK(multiply_transposed)->Apply(block_sizes);

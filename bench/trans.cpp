@@ -57,15 +57,19 @@ static void add_case(const char *name, Run run, Kernel kernel, std::initializer_
 [[maybe_unused]] static const bool added = [] {
   using c = zelk_complex_float;
   using z = zelk_complex_double;
-  add_case("copy/s/T", copy<float>, zelk_trans_avx2_zelk_somatcopy2_seq, {64, 6000, 8192}, 'T', 1);
-  add_case("copy/d/T", copy<double>, zelk_trans_avx2_zelk_domatcopy2_seq, {64, 5000, 5001, 8192}, 'T', 1);
-  add_case("copy/c/C", copy<c>, zelk_trans_avx2_zelk_comatcopy2_seq, {64, 5000, 8192}, 'C', 1);
-  add_case("copy/z/T", copy<z>, zelk_trans_avx2_zelk_zomatcopy2_seq, {64, 4000, 4096}, 'T', 1);
+  // Sizes within the caches, and beyond: convenient ones, odd ones, powers of two.
+  add_case("copy/s/T", copy<float>, zelk_trans_avx2_zelk_somatcopy2_seq, {64, 6000, 6001, 8192}, 'T', 1);
+  add_case("copy/d/T", copy<double>, zelk_trans_avx2_zelk_domatcopy2_seq, {64, 256, 500, 1000, 5000, 5001, 8192}, 'T',
+           1);
+  add_case("copy/c/C", copy<c>, zelk_trans_avx2_zelk_comatcopy2_seq, {64, 5000, 5001, 8192}, 'C', 1);
+  add_case("copy/z/T", copy<z>, zelk_trans_avx2_zelk_zomatcopy2_seq, {64, 4000, 4001, 4096}, 'T', 1);
   add_case("copy/z/T scaled", copy<z>, zelk_trans_avx2_zelk_zomatcopy2_seq, {4000, 4096}, 'T', 2);
   add_case("copy/d/N scaled", copy<double>, zelk_trans_avx2_zelk_domatcopy2_seq, {5000}, 'N', 2);
-  add_case("in place/s/T", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {256, 6000, 8192}, 'T', 2);
+  add_case("in place/s/T", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {256, 6000, 6001, 8192}, 'T', 2);
   add_case("in place/d/T", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {256, 5000, 5001, 8192}, 'T', 2);
-  add_case("in place/z/C", in_place<z>, zelk_trans_avx2_zelk_zimatcopy, {256, 4000, 4096}, 'C', 2);
+  add_case("in place/c/T", in_place<c>, zelk_trans_avx2_zelk_cimatcopy, {256, 5000, 5001, 8192}, 'T', 2);
+  add_case("in place/z/C", in_place<z>, zelk_trans_avx2_zelk_zimatcopy, {256, 4000, 4001, 4096}, 'C', 2);
+  add_case("in place/d/N", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {256, 5000}, 'N', 2);
   // Moves alone: the core library shares them out.
   add_case("in place/s/T threads", in_place<float>, zelk_trans_avx2_zelk_simatcopy, {6000, 8192}, 'T', 1);
   add_case("in place/d/T threads", in_place<double>, zelk_trans_avx2_zelk_dimatcopy, {4096, 5000}, 'T', 1);

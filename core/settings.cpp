@@ -10,9 +10,12 @@
 #include "core/zelk_core_settings.h"
 
 static std::atomic<int> reproducible{0};
+static std::atomic<int> threads{0};
 static int verbose = 0;
 
 void zelk_core_set_reproducible(int on) { reproducible = on; }
+void zelk_core_set_threads(int count) { threads = count; }
+int zelk_core_threads() { return threads; }
 void zelk_core_set_verbose(int on) { verbose = on != 0; }
 
 int zelk_serv_cbwr_get(int) { return reproducible ? 0x10001 : 1; }

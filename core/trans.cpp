@@ -1,25 +1,10 @@
 // Matrix copies: batches, and square transpositions on several threads.
 #include <algorithm>
-#include <system_error>
 #include <thread>
 #include <utility>
-#include <vector>
 
+#include "core/threads.h"
 #include "core/zelk_core.h"
-
-// Runs work(0) to work(threads - 1), on as many threads as the system gives.
-template <class Work> static void on_threads(int threads, const Work &work) {
-  std::vector<std::thread> team;
-  int started = 1;
-  try {
-    team.reserve(threads);
-    for (; started < threads; ++started) team.emplace_back(work, started);
-  } catch (const std::exception &) { // the rest is done here
-  }
-  work(0);
-  for (int i = started; i < threads; ++i) work(i);
-  for (std::thread &one : team) one.join();
-}
 
 // Below this size a thread costs more than it saves.
 static constexpr size_t bytes_per_thread = 1 << 20;

@@ -11,6 +11,10 @@ ZELK_EXPORT void zelk_core_set_reproducible(int on);
 /* Verbose mode on (non-zero) or off. */
 ZELK_EXPORT void zelk_core_set_verbose(int on);
 
+/* Threads that share a sparse product with a vector. 0: as many as are worth it. */
+ZELK_EXPORT void zelk_core_set_threads(int threads);
+ZELK_EXPORT int zelk_core_threads(void);
+
 /* The next `successes` allocations succeed, the one after them fails, later ones succeed. -1: none fails. */
 ZELK_EXPORT void zelk_core_fail_allocation(int64_t successes);
 /* Every allocation fails until it is turned off. */

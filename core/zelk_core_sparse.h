@@ -8,8 +8,10 @@
 
 #if ZELK_INDEX_BITS == 32
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i4
+#define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i4
 #else
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i8
+#define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i8
 #endif
 
 #define ZELK_CORE_SPARSE_EACH(name, ARGS)                                                                              \
@@ -96,6 +98,13 @@ using sparse_core_bsr_sypr = sparse_status(int32_t request, int32_t operation, i
 } // namespace zelk::ZELK_WIDTH
 
 ZELK_BEGIN
+
+/* y := alpha·op(A)·x + beta·y for a CSR or CSC matrix, on several threads, with what the matrix was optimized for. The
+ * scalars and vectors are of the matrix's element type. y isn't read when beta is 0, and unchanged unless the call
+ * succeeds. */
+ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha,
+                                              zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
+                                              const void *x, const void *beta, void *y);
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_transpose ZELK_CORE_SPARSE(transposeMatrix);
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_copy ZELK_CORE_SPARSE(copy_sparse_matrix);

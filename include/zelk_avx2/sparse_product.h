@@ -1,6 +1,7 @@
-/* Row kernels of products of sparse matrices: C := A·B with a sparse or a dense result, and the symmetric products
- * A·B·R and A·Aᵀ. One call works some rows of C; calls for different rows may run at the same time, each with work
- * arrays of its own. The core library's drivers count the entries of every row first, lay out C, and then fill it.
+/* Row kernels of products and sums of sparse matrices: C := A·B with a sparse or a dense result, the symmetric products
+ * A·B·R and A·Aᵀ, and C := alpha·A + B. One call works some rows of C; calls for different rows may run at the same
+ * time, each with work arrays of its own. The core library's drivers count the entries of every row first, lay out C,
+ * and then fill it.
  *
  * Nothing is validated, allocated or sorted, and no value is conjugated. The columns of a row of C come in the order in
  * which the products first meet them. Names, widths and element types are as in sparse.h; `struct` and `pattern`
@@ -95,6 +96,24 @@ ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_alf_f_ker, ZELK_SPARSE_SPMMD_ALF_F)
    const I *b_rows_end, const I *b_col_indx, T *c, T beta, T alpha)
 ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_c_ker, ZELK_SPARSE_SPMMD_C)
 ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_alf_c_ker, ZELK_SPARSE_SPMMD_ALF_C)
+
+/* ---- one row of C := alpha·A + B ----
+ *
+ * A row is a number of entries, of which rows_start and rows_end point to the first and the one behind the last; every
+ * other array begins at the row's first entry. An entry is a block of block_size² elements, 1 for CSR, stored by
+ * columns where col_major is 1, else by rows; all are brought into C's order. Each matrix has an index base of its own.
+ * No column is dropped, whatever its values. Reserve as many entries for C as both rows have columns, or their sum. */
+#define ZELK_SPARSE_ADD_ROWS(I, T)                                                                                     \
+  I block_size, I col_bound, I a_base, I b_base, I c_base, I a_col_major, I b_col_major, I c_col_major,                \
+      const I *a_rows_start, const I *a_rows_end, const I *a_col_indx, const T *a_values, const I *b_rows_start,       \
+      const I *b_rows_end, const I *b_col_indx, const T *b_values, I *c_col_indx, T *c_values, T alpha
+/* For sorted rows, and so is C's: alpha·a + b is fused. col_bound is above every column, counted from 0. */
+#define ZELK_SPARSE_ADD_SORTED(I, H, T) (ZELK_SPARSE_ADD_ROWS(I, T))
+ZELK_SPARSE_EACH(void, add_sorted_ker, ZELK_SPARSE_ADD_SORTED)
+/* For rows in any order: C has A's columns, then those that only B has. col_bound isn't read; alpha·a is rounded.
+ * `marker` has an element for every column, zero before and after a call. */
+#define ZELK_SPARSE_ADD_UNSORTED(I, H, T) (ZELK_SPARSE_ADD_ROWS(I, T), I * marker)
+ZELK_SPARSE_EACH(void, add_unsorted_ker, ZELK_SPARSE_ADD_UNSORTED)
 
 ZELK_END
 

@@ -8,7 +8,8 @@
  *              no room, the rows before it are complete, and nothing behind them in ic is written. A null nzmax is 0.
  *   request 1  counts only; the caller makes room and calls again with
  *   request 2  which fills c and jc. nzmax isn't read.
- * info is 0 when all went well, -1 when work memory was refused, -3 when it was refused for values.
+ * info is 0 when all went well, -1 when work memory was refused, -3 when it was refused for values. Where request 1
+ * leaves row pointers, it can be the first row that ends beyond what the integers count.
  */
 #ifndef ZELK_AVX2_SPBLAS_ARITH_H
 #define ZELK_AVX2_SPBLAS_ARITH_H
@@ -33,10 +34,10 @@ ZELK_SPBLAS_BOTH(cmcsr_notr, ZELK_SPBLAS_MULTIPLY_ARGS, zelk_complex_float)
 ZELK_SPBLAS_BOTH(zmcsr_notr, ZELK_SPBLAS_MULTIPLY_ARGS, zelk_complex_double)
 
 /* C := transpose(A) * B, or its conjugate transpose where conj says so. A has m rows and k columns, B m rows and n
- * columns. bs rows of C are computed at a time, by way of a dense block of bs * n elements. Rows come out sorted,
- * values that are exactly zero are left out. Request 1 leaves finished row pointers, which count what may turn out
- * zero; request 2 writes ic again. Any other request is taken as 1. Any conj but 0 conjugates. A's rows should ascend:
- * if one doesn't, all of C is one block. */
+ * columns. At least bs rows of C are computed at a time, by way of a dense block of n elements for each. Rows come out
+ * sorted, values that are exactly zero are left out. Request 1 leaves finished row pointers, which count what may turn
+ * out zero; request 2 writes ic again. Any other request is taken as 1. Any conj but 0 conjugates. A's rows should
+ * ascend: if one doesn't, all of C is one block. */
 #define ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS(I, T)                                                                     \
   (const I *conj, const I *m, const I *k, const I *n, const I *request, const I *bs, const T *a, const I *ja,          \
    const I *ia, const T *b, const I *jb, const I *ib, T *c, I *jc, I *ic, const I *nzmax, I *info)
@@ -46,11 +47,11 @@ ZELK_SPBLAS_BOTH(dmultcsr_tr, ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS, double)
 ZELK_SPBLAS_BOTH(cmultcsr_tr, ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS, zelk_complex_float)
 ZELK_SPBLAS_BOTH(zmultcsr_tr, ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS, zelk_complex_double)
 
-/* The same by way of a transposed copy of bs columns of A at a time, with memory for their entries only. Zeros that
- * arise are kept. A `sort` from 0 to 3 sorts C's rows, any other leaves them as the product meets them. Only conj = 1
- * conjugates. Request 1 leaves finished row pointers; requests but 0, 1 and 2 do nothing.
- * `threads` comes back no greater than the number of blocks. From 4 on, with more than 8000 rows in A, request 0 rounds
- * as request 2 does. */
+/* The same by way of a transposed copy of at least bs columns of A at a time, with memory for their entries only.
+ * Zeros that arise are kept. A `sort` from 0 to 3 sorts C's rows, any other leaves them as the product meets them.
+ * Only conj = 1 conjugates. Request 1 leaves finished row pointers; requests but 0, 1 and 2 do nothing.
+ * `threads` comes back no greater than k / bs, the number of blocks asked for. From 4 on, with more than 8000 rows in
+ * A, request 0 rounds as request 2 does. */
 #define ZELK_SPBLAS_MULTIPLY_BY_COPY_ARGS(I, T)                                                                        \
   (const I *conj, const I *m, const I *k, const I *n, const I *request, const I *sort, const I *bs, const T *a,        \
    const I *ja, const I *ia, const T *b, const I *jb, const I *ib, T *c, I *jc, I *ic, const I *nzmax, I *threads,     \
@@ -77,7 +78,7 @@ ZELK_SPBLAS_BOTH(cmcsradd_notr, ZELK_SPBLAS_ADD_ARGS, zelk_complex_float)
 ZELK_SPBLAS_BOTH(zmcsradd_notr, ZELK_SPBLAS_ADD_ARGS, zelk_complex_double)
 
 /* C := A + beta * transpose(B), for all m rows of A; B has n rows. Double complex takes the conjugate transpose when
- * conj isn't 0, the other types don't read it. bs rows of C are computed at a time. Otherwise as above. */
+ * conj isn't 0, the other types don't read it. At least bs rows of C are computed at a time. Otherwise as above. */
 #define ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(I, T)                                                                          \
   (const I *conj, const I *m, const I *n, const I *request, const I *sort, T *a, I *ja, const I *ia, const T *beta,    \
    T *b, I *jb, const I *ib, T *c, I *jc, I *ic, const I *nzmax, const I *bs, I *info)

@@ -93,7 +93,8 @@ ZELK_SPBLAS_BOTH(zelk_internal_zcsrdia, ZELK_SPBLAS_DIAGONALS_ARGS, zelk_complex
  *   job[4]  to a skyline: elements that asky holds
  *   job[5]  to a skyline: 0 fills pointers and asky; else only the pointers, and info isn't written
  * Entries outside the triangle are passed over. info is 0, or 1 when asky is too small: it isn't touched then, and the
- * pointers tell the size. (With 64-bit integers those of a lower triangle then count from 1, whatever the base.) */
+ * pointers tell the size. (With 64-bit integers those of a lower triangle then count from 1, whatever the base.)
+ * Pointers that would be greater than their integers stay at the greatest, and info is 1 whatever job[5] says. */
 #define ZELK_SPBLAS_SKYLINE_ARGS(I, T) (const I *job, const I *n, T *acsr, I *ja, I *ia, T *asky, I *pointers, I *info)
 
 ZELK_SPBLAS_BOTH(zelk_internal_scsrsky, ZELK_SPBLAS_SKYLINE_ARGS, float)

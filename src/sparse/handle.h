@@ -18,17 +18,38 @@ using sparse_handle = sparse_handle_i8;
 
 // ---- what the optimizers build ----
 //
-// Each record owns its `buffers`. `values_changed` is set when the matrix got new values after the record was built.
+// It belongs to the matrix data that it was made from, also for the transposed form. Each record owns its `buffers`.
+// `values_changed` is set when the matrix got new values after the record was built.
 
-// A matrix in slices of `slice_height` rows, column step by column step. Two of the five buffers are free for whoever
-// builds it.
+// The whole matrix in slices of `slice_height` rows, zero-based. The entries of slice s lie at the positions
+// slice_start[s] to slice_start[s + 1] - 1, one of each row after the other: entry j of its row r is at
+// slice_start[s] + j * slice_height + r. Short rows are filled up with zeros in one of their own columns, and the last
+// slice is stored at full height.
 struct sparse_esb_data {
   index_t values_changed;
-  index_t slice_height, rows, slices, last_slice_rows;
+  index_t slice_height, rows, slices;
+  index_t last_slice_rows; // 0 when the last slice is full
   union {
     struct {
-      index_t *slice_start; // slices + 1 positions: the end of a slice is the start of the next one
+      index_t *slice_start;
       index_t *col_indx;
+      void *values;
+    };
+    void *buffers[5];
+  };
+};
+
+// The whole matrix in tiles of 8 rows, zero-based. Entry p, of tile_start[t] <= p < tile_start[t + 1], is the part of a
+// diagonal that lies in tile t: 8 values, of which the r-th stands in the tile's row r and in column first_col[p] + r,
+// which may lie outside the matrix.
+struct sparse_dia_data {
+  index_t values_changed;
+  index_t rows, tiles;
+  index_t last_tile_rows; // 0 when the last tile is full
+  union {
+    struct {
+      index_t *tile_start;
+      index_t *first_col;
       void *values;
     };
     void *buffers[5];
@@ -56,15 +77,17 @@ template <int n> struct sparse_buffers {
 };
 
 struct sparse_opt_data {
-  sparse_esb_data *esb[2];
+  sparse_esb_data *esb[2]; // of `values` and of `conj_values`
   sparse_solve_data *solve;
   sparse_kernel_data *kernel;
   sparse_buffers<4> *vectors;
   void *plain[3];
-  sparse_buffers<5> *five[2];
+  sparse_dia_data *dia[2]; // of `values` and of `conj_values`
   sparse_buffers<7> *seven;
-  index_t core_word;
-  void *last_plain;
+  // Lines in ranges of about equal work: range r has the lines range_start[r] to range_start[r + 1] - 1. New values
+  // change nothing about them.
+  index_t ranges;
+  index_t *range_start;
 };
 
 // Three buffers for the indices of a matrix.
@@ -250,6 +273,13 @@ template <class P> void release(P *&p) {
   p = nullptr;
 }
 
+// Releases a record whose pointers all lie in its array `buffers`.
+template <class Record> void free_record(Record *&record) {
+  if (!record) return;
+  for (void *&buffer : record->buffers) release(buffer);
+  release(record);
+}
+
 sparse_handle *alloc_handle(int32_t data_type);
 // With its side record and empty optimization data.
 sparse_matrix_data *alloc_matrix_data(bool complex);
@@ -271,6 +301,8 @@ void free_coo_data(sparse_coo_data *&coo);
 void free_hints(sparse_handle &handle);
 // What an optimizer derived from the values. The records that only need new values stay, marked.
 void drop_value_dependent(sparse_opt_data &opt);
+// All that was prepared for a compressed matrix, and the hints: for a handle that gets another matrix.
+void drop_prepared(sparse_handle &handle);
 sparse_status destroy_handle(sparse_handle *handle);
 
 } // namespace zelk::ZELK_WIDTH

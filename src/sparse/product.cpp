@@ -224,6 +224,7 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
     if (!keeps_arrays && c->data->owned && !c->data->shared) free_arrays(*c->data);
     release(c->data->conj_values);
     *c->data = result;
+    drop_prepared(*c);
     c->data_type = a->data_type;
     c->format = a->format;
     c->memory_hint = a->memory_hint;

@@ -131,13 +131,6 @@ sparse_matrix_data *alloc_matrix_data(bool complex) {
   return m;
 }
 
-// A record whose pointers all lie in its array `buffers`.
-template <class Record> static void free_record(Record *&record) {
-  if (!record) return;
-  for (void *&buffer : record->buffers) release(buffer);
-  release(record);
-}
-
 void free_matrix_side(sparse_matrix_side *&side) {
   if (!side) return;
   free_record(side->indices);
@@ -154,11 +147,21 @@ void drop_value_dependent(sparse_opt_data &opt) {
   free_record(opt.esb[0]);
   free_record(opt.esb[1]);
   free_record(opt.solve);
-  free_record(opt.five[0]);
-  free_record(opt.five[1]);
+  free_record(opt.dia[0]);
+  free_record(opt.dia[1]);
   free_record(opt.seven);
   if (opt.kernel) opt.kernel->values_changed = 1;
   if (opt.vectors) opt.vectors->values_changed = 1;
+}
+
+void drop_prepared(sparse_handle &handle) {
+  free_matrix_data(handle.data_t);
+  free_hints(handle);
+  if (sparse_opt_data *opt = handle.data->opt) {
+    drop_value_dependent(*opt);
+    release(opt->range_start);
+    opt->ranges = 0;
+  }
 }
 
 static void free_opt_data(sparse_opt_data *&opt) {
@@ -170,7 +173,7 @@ static void free_opt_data(sparse_opt_data *&opt) {
   }
   free_record(opt->vectors);
   for (void *&buffer : opt->plain) release(buffer);
-  release(opt->last_plain);
+  release(opt->range_start);
   release(opt);
 }
 

@@ -74,8 +74,8 @@ static void mark_changed(sparse_matrix_data *m) {
   for (sparse_esb_data *esb : opt.esb) {
     if (esb) esb->values_changed = 1;
   }
-  for (auto *five : opt.five) {
-    if (five) five->values_changed = 1;
+  for (sparse_dia_data *dia : opt.dia) {
+    if (dia) dia->values_changed = 1;
   }
   if (opt.solve) opt.solve->values_changed = 1;
   if (opt.seven) opt.seven->values_changed = 1;

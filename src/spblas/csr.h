@@ -34,15 +34,23 @@ template <class T> struct csr_matrix {
     columns = anywhere(indx) - origin;
   }
 
+  // The same with positions that count from the base of the columns.
+  csr_matrix(const T *values, const index_t *columns, const index_t *begins, const index_t *ends, index_t base)
+      : values(values - base), columns(anywhere(columns) - base), begins(anywhere(begins)), ends(anywhere(ends)),
+        first_column(base) {}
+
   // Asks for the entries that follow some rows later, a cache line at a time. Hardware does it too, but falls behind
   // with two arrays and short rows.
   ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {
-    constexpr int64_t distance = 320, line = 64 / std::max(sizeof(T), sizeof(index_t));
-    int64_t p = row.begin;
-    do {
-      __builtin_prefetch(values + p + distance);
-      __builtin_prefetch(columns + p + distance);
-    } while ((p += line) < row.end);
+    constexpr int64_t distance = sizeof(T) > 8 ? 64 : 320, line = 64 / std::max(sizeof(T), sizeof(index_t));
+    const T *value = values + row.begin + distance;
+    const unaligned<index_t> *column = columns + row.begin + distance;
+    __builtin_prefetch(value);
+    __builtin_prefetch(column);
+    for (int64_t rest = row.end - row.begin - line; rest > 0; rest -= line) {
+      __builtin_prefetch(value += line);
+      __builtin_prefetch(column += line);
+    }
   }
 
   // Rows count from 0.

@@ -20,17 +20,18 @@ struct row_sum {
   bool rounded_rest = false;   // the same behind the blocks
   bool quarters = false;       // behind the blocks, quarters of the partial sums meet as (0 + 1) + (2 + 3)
   bool last_first = false;     // the single entries, in reverse
-  int rounded_apart = 0;       // these have a sum of their own, which rounds as many products and then fuses
+  int apart = -1;              // from 0 on: these have a sum of their own, which rounds as many products, then fuses
+  bool neighbours = false;     // the last four partial sums meet as (0 + 1) + (2 + 3)
 
   constexpr int smallest() const { return group ? group : block; }
   // All products of rows that are shorter than a block are rounded, or, without groups, of any row.
   constexpr bool rounds_short_rows() const {
-    return rounded_rest && (group || rounded_blocks) && !last_first && !rounded_apart;
+    return rounded_rest && (group || rounded_blocks) && !last_first && apart < 0;
   }
 };
 
 // `count` partial sums of S: numbers, several to a register, or whole registers that hold a number for each of several
-// right-hand sides.
+// right-hand sides. A complex sum counts as two numbers.
 template <class S, int count, bool packed = true> struct partial_sums {
   static constexpr int width = packed ? std::min<int>(count, 32 / sizeof(S)) : 1;
   static constexpr int registers = count / width;
@@ -64,23 +65,25 @@ template <class S, int count, bool packed = true> struct partial_sums {
 };
 
 // The sum of terms i to end - 1. They are an object with
-//     add<rounded>(sum, i)     adds terms i, i + 1 ... to the lanes of a register, or term i to a single number
-//     S, packed                what partial_sums holds
+//     add<rounded>(sum, i)     adds terms i, i + 1 ... to the lanes of a register, or term i to an S
+//     S, packed                a sum; whether registers hold several of them
 // With a `start`, the result begins with it: the sum of the stages is added onto it, and the single entries follow.
 template <row_sum how, class Terms, class... Start>
 ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms, Start... start) {
   using S = typename Terms::S;
+  constexpr int parts = Terms::packed ? lanes<S> : 1;
+  using number = std::conditional_t<Terms::packed, lane_type<S>, S>;
   S sum{};
   if constexpr (sizeof...(start) > 0) sum = (start, ...);
   if constexpr (how.block > 0) {
     if (end - i >= how.smallest()) {
-      partial_sums<S, how.sums, Terms::packed> wide;
+      partial_sums<number, how.sums * parts, Terms::packed> wide;
       for (const int64_t last = end - how.block; i <= last; i += how.block) {
 #pragma GCC unroll 4
         for (int j = 0; j < how.block; j += how.sums) {
 #pragma GCC unroll 8
           for (int r = 0; r < wide.registers; ++r) {
-            terms.template add<how.rounded_blocks>(wide.at[r], i + j + r * wide.width);
+            terms.template add<how.rounded_blocks>(wide.at[r], i + j + r * wide.width / parts);
           }
         }
       }
@@ -90,13 +93,18 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
         else
           return wide;
       }();
-      auto finish = [&](const auto &sums) { sum = (start + ... + sums.template folded_to<1>().at[0]); };
+      auto finish = [&](const auto &sums) {
+        if constexpr (how.neighbours)
+          sum = fold_neighbours(sums.template folded_to<4>().at[0]);
+        else
+          sum = (start + ... + sums.template folded_to<parts>().at[0]);
+      };
       if constexpr (how.group > 0) {
-        auto narrow = next.template folded_to<how.group>();
+        auto narrow = next.template folded_to<how.group * parts>();
         for (const int64_t last = end - how.group; i <= last; i += how.group) {
 #pragma GCC unroll 8
           for (int r = 0; r < narrow.registers; ++r) {
-            terms.template add<how.rounded_rest>(narrow.at[r], i + r * narrow.width);
+            terms.template add<how.rounded_rest>(narrow.at[r], i + r * narrow.width / parts);
           }
         }
         finish(narrow);
@@ -105,9 +113,9 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
       }
     }
   }
-  if constexpr (how.rounded_apart > 0) {
+  if constexpr (how.apart >= 0) {
     S rest{};
-    for (const int64_t rounded_end = i + how.rounded_apart; i < end; ++i) {
+    for (const int64_t rounded_end = i + how.apart; i < end; ++i) {
       if (i < rounded_end)
         terms.template add<true>(rest, i);
       else

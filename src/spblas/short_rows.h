@@ -120,8 +120,8 @@ template <row_sum how, part which, class T> struct short_rows {
         if (!lies_in<which>(index_t(indices[p]), diagonals[p])) value = R(-0.0), factor = 1;
       } else {
         const index_t *own = diagonals + p;
-        const auto inside =
-            lanes_where<which, R>(indices + p, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
+        const auto inside = words_where<which, T, width>(
+            indices + p, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
         value = inside ? value : broadcast<R>(T(-0.0));
         factor = inside ? factor : broadcast<R>(1);
       }
@@ -222,7 +222,8 @@ template <row_sum how, part which, class T> struct short_rows {
       }
       V column[4];
       to_columns<T, width>(four, column);
-      sum = (column[0] + column[2]) + (column[1] + column[3]);
+      sum = how.neighbours ? (column[0] + column[1]) + (column[2] + column[3])
+                           : (column[0] + column[2]) + (column[1] + column[3]);
     }
     using words = reg<word, width>;
     if constexpr (sizeof...(start) > 0)
@@ -245,14 +246,14 @@ template <row_sum how, part which, class T> struct short_rows {
 #pragma GCC unroll 4
       for (int k = 0; k < some; ++k) {
         const int l = how.last_first ? some - 1 - k : k;
-        if constexpr (how.rounded_apart > 0)
-          apart = l < how.rounded_apart ? plus_product<true>(apart, t.value[l], t.factor[l])
-                                        : plus_product<false>(apart, t.value[l], t.factor[l]);
+        if constexpr (how.apart >= 0)
+          apart = l < how.apart ? plus_product<true>(apart, t.value[l], t.factor[l])
+                                : plus_product<false>(apart, t.value[l], t.factor[l]);
         else
           sum = plus_product<how.rounded_rest>(sum, t.value[l], t.factor[l]);
       }
     }
-    return how.rounded_apart > 0 ? apart + sum : sum;
+    return how.apart >= 0 ? apart + sum : sum;
   }
 };
 

@@ -13,7 +13,9 @@ struct release_work {
 template <class T> using work = std::unique_ptr<T[], release_work>;
 
 template <class T> work<T> obtain(int64_t count) {
-  return work<T>(static_cast<T *>(zelk_serv_allocate(count * sizeof(T), 128)));
+  size_t bytes;
+  if (__builtin_mul_overflow(count, sizeof(T), &bytes)) return nullptr;
+  return work<T>(static_cast<T *>(zelk_serv_allocate(bytes, 128)));
 }
 
 } // namespace zelk

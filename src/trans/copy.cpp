@@ -1,6 +1,4 @@
 // Copies and transpositions out of place.
-#include <bit>
-
 #include "core/zelk_core.h"
 #include "trans/trans.h"
 
@@ -11,15 +9,25 @@ static void trans_bounded_copy(void *to, size_t size, const void *from, size_t c
   if (to && from && count <= size) std::memmove(to, from, count);
 }
 
-// Halves n positions down to pieces of at most four.
-template <class Visit> static void halve(int64_t first, int64_t n, const Visit &visit) {
+// Halves n positions down to pieces of at most four, and tells their sizes in order.
+template <class Visit> static void halve(int64_t n, const Visit &visit) {
   if (n <= 4) {
-    visit(first, n);
+    visit(n);
   } else {
-    halve(first, n / 2, visit);
-    halve(first + n / 2, n - n / 2, visit);
+    halve(n / 2, visit);
+    halve(n - n / 2, visit);
   }
 }
+
+// alpha * x as in a group where `grouped` isn't 0, and as outside of one where it is.
+template <class T, bool conjugates> struct scaled_by_group {
+  T alpha;
+  template <class V> ZELK_INLINE V operator()(V x, V grouped) const {
+    const V in_group = scaled<T, conjugates>{alpha}(x);
+    const V single = scaled<T, conjugates, rounding::by_part>{alpha}(x);
+    return grouped != V{} ? in_group : single;
+  }
+};
 
 // Double-complex elements are scaled in groups of four consecutive ones of a line, and those outside a group round
 // otherwise. In a copy the groups follow each other from the line's start; in a transposition they are the pieces of
@@ -28,34 +36,27 @@ template <bool transposes, bool conjugates>
 static void scale_in_groups(int64_t lines, int64_t length, zelk_complex_double alpha,
                             matrix<const zelk_complex_double> a, matrix<zelk_complex_double> b) {
   using T = zelk_complex_double;
-  using source = operand<transposes ? reading::across : reading::along, T>;
-  const auto run = [&](int64_t line, int64_t height, int64_t first, int64_t n, bool grouped) {
-    const matrix<const T> from = a.from(line, first);
-    const matrix<T> to = transposes ? b.from(first, line) : b.from(line, first);
-    if (transposes) std::swap(height, n);
-    if (grouped)
-      walk(height, n, to, scaled<T, conjugates>{alpha}, source(from));
-    else
-      walk(height, n, to, scaled<T, conjugates, rounding::by_part>{alpha}, source(from));
-  };
-  if (!transposes) {
-    run(0, lines, 0, length / 4 * 4, true);
-    run(0, lines, length / 4 * 4, length % 4, false);
-    return;
-  }
-  // Only a power of 2 has nothing but pieces of four. Otherwise a few lines at a time go through all pieces.
-  const int64_t lines_at_once = length >= 4 && std::has_single_bit(uint64_t(length)) ? lines : 16;
-  for (int64_t line = 0; line < lines; line += lines_at_once) {
-    const int64_t height = std::min(lines_at_once, lines - line);
-    int64_t start = 0; // pieces of one kind in a row are one run
-    bool grouped = false;
-    halve(0, length, [&](int64_t first, int64_t n) {
-      if (grouped == (n == 4)) return;
-      run(line, height, start, first - start, grouped);
-      start = first;
-      grouped = !grouped;
+  if constexpr (!transposes) {
+    const int64_t whole = length / 4 * 4;
+    walk(lines, whole, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
+    walk(lines, length - whole, b.from(0, whole), scaled<T, conjugates, rounding::by_part>{alpha},
+         operand<reading::along, T>(a.from(0, whole)));
+  } else {
+    constexpr int64_t most = 512;
+    T grouped[most]; // for each of the positions from `start` on
+    int64_t start = 0, positions = 0;
+    const auto flush = [&] {
+      walk(positions, lines, b.from(start, 0), scaled_by_group<T, conjugates>{alpha},
+           operand<reading::across, T>(a.from(0, start)), operand<reading::across, T>(grouped, 0));
+      start += positions;
+      positions = 0;
+    };
+    halve(length, [&](int64_t n) {
+      if (positions + n > most) flush();
+      for (const int64_t end = positions + n; positions < end; ++positions)
+        grouped[positions] = {double(n == 4), double(n == 4)};
     });
-    run(line, height, start, length - start, grouped);
+    flush();
   }
 }
 

@@ -4,16 +4,22 @@
 
 namespace zelk::trans {
 
-// The leading dimension changes from lda to ldb. When the lines move apart, the walk goes backwards, so that it never
-// overtakes itself.
+// The leading dimension changes from lda to ldb. When the lines move apart, the last goes first, in pieces that don't
+// reach their old places.
 template <class T, class F>
 static void respace(int64_t lines, int64_t length, T *ab, int64_t lda, int64_t ldb, const F f) {
-  matrix<T> from = {ab, lda}, to = {ab, ldb};
-  if (lda < ldb) {
-    from = {from.from(lines - 1, length - 1).p, -lda, -1};
-    to = {to.from(lines - 1, length - 1).p, -ldb, -1};
+  const matrix<T> from = {ab, lda}, to = {ab, ldb};
+  if (lda >= ldb) {
+    walk(lines, length, to, f, operand<reading::along, T>(ab, lda));
+    return;
   }
-  walk(lines, length, to, f, operand<reading::along, T>({from.p, from.line, from.step}));
+  for (int64_t i = lines - 1; i >= 0; --i) {
+    const int64_t distance = i * (ldb - lda), most = i > 0 ? distance : length;
+    for (int64_t end = length, n; end > 0; end -= n) {
+      n = std::min(most, end);
+      walk(1, n, to.from(i, end - n), f, operand<reading::along, T>(from.from(i, end - n).p, lda));
+    }
+  }
 }
 
 // Transposes by following the cycles of the permutation: the element at position p of the source belongs at next(p). A

@@ -11,37 +11,61 @@ template <class T> static ZELK_INLINE T *place(T *a, int64_t lda, int64_t line, 
   return a + line * lda + position;
 }
 
-template <class T, class F>
-static ZELK_INLINE void exchange_tiles(T *a, int64_t lda, int64_t line, int64_t position, const F &f) {
+template <class T, class F> static ZELK_INLINE void exchange_tiles(T *one, T *other, int64_t lda, const F &f) {
   constexpr int w = tile_width<T>;
-  T *const one = place(a, lda, line, position), *const other = place(a, lda, position, line);
   const tile<T, w> first = load_across(one, lda);
   if (one != other) {
     const tile<T, w> second = load_across(other, lda);
-    detail::store_tile<false, w>(matrix<T>{one, lda}, f, second);
+    detail::store_tile<w>(matrix<T>{one, lda}, f, second);
   }
-  detail::store_tile<false, w>(matrix<T>{other, lda}, f, first);
+  detail::store_tile<w>(matrix<T>{other, lda}, f, first);
 }
 
-// The block in block line I and column J, and its mirror image.
-template <class T, class F>
-static ZELK_INLINE void exchange_blocks(T *a, int64_t lda, int64_t i, int64_t j, const F f) {
-  constexpr int w = tile_width<T>;
-  const int64_t line = i * block<T>, position = j * block<T>;
-  exchange_tiles(a, lda, line, position, f);
-  if (i != j) exchange_tiles(a, lda, line + w, position, f);
-  exchange_tiles(a, lda, line + w, position + w, f);
-  exchange_tiles(a, lda, line, position + w, f);
-}
+// Some blocks of lines, and the blocks of positions where they meet another panel's.
+struct panel {
+  int64_t first, size;
+};
 
-// Asks for `height` blocks of a column, and for their mirror images.
-template <class T>
-static ZELK_INLINE void fetch_blocks(T *a, int64_t lda, int64_t row, int64_t column, int64_t height) {
-  for (int64_t i = 0; i < height * block<T>; ++i)
-    _mm_prefetch(place(a, lda, row * block<T> + i, column * block<T>), _MM_HINT_T1);
-  for (int64_t i = 0; i < block<T>; ++i) {
-    for (int64_t j = 0; j < height; ++j)
-      _mm_prefetch(place(a, lda, column * block<T> + i, (row + j) * block<T>), _MM_HINT_T1);
+// Exchanges the blocks in the lines of `rows` and the positions of `columns` with their mirror images, and asks for
+// those that come next. The tiles are taken along diagonals, one of each block at a time. Otherwise, where lines lie
+// pages apart, neighbours would compete for the same places in the nearest cache, and every load would wait for the
+// stores before it: the processor compares only the part of their addresses within a page.
+template <class T, class F> [[gnu::noinline]] static void exchange_panels(T *a, int64_t lda, panel rows, panel columns,
+                                                                          panel next_rows, panel next_columns, bool far,
+                                                                          const F f) {
+  constexpr int w = tile_width<T>, fetched = block<T> / 4; // lines of the next blocks, for each tile
+  const int64_t line = rows.first * block<T>, position = columns.first * block<T>;
+  const int64_t next_line = next_rows.first * block<T>, next_position = next_columns.first * block<T>;
+  const bool own = line == position; // then half of the tiles are images of the others
+  for (int64_t diagonal = 0; diagonal < columns.size; ++diagonal) {
+    for (int quarter = 0; quarter < 4; ++quarter) {
+      const int64_t low = quarter / 2 * w, right = (quarter == 1 || quarter == 2) * w;
+      const int64_t ahead = diagonal * block<T> + quarter * fetched;
+      const T *next = place(a, lda, next_line + ahead, next_position);
+      const T *next_image = place(a, lda, next_position + ahead, next_line);
+      T *one = place(a, lda, line + low, position + right + diagonal * block<T>);
+      T *other = place(a, lda, position + right + diagonal * block<T>, line + low);
+      int64_t until_edge = columns.size - diagonal;
+      for (int64_t left = rows.size; left > 0; --left) {
+        if (far) {
+#pragma GCC unroll 4
+          for (int k = 0; k < fetched; ++k) { // a line may end in the next cache line
+            _mm_prefetch(reinterpret_cast<const char *>(next + k * lda) + 63, _MM_HINT_T1);
+            _mm_prefetch(reinterpret_cast<const char *>(next_image + k * lda) + 63, _MM_HINT_T1);
+          }
+          next += block<T>;
+          next_image += block<T>;
+        }
+        if (!own || one <= other) exchange_tiles(one, other, lda, f);
+        one += block<T> * (lda + 1);
+        other += block<T> * (lda + 1);
+        if (--until_edge == 0) { // the diagonal goes on at the first position
+          one -= columns.size * block<T>;
+          other -= columns.size * block<T> * lda;
+          until_edge = columns.size;
+        }
+      }
+    }
   }
 }
 
@@ -58,25 +82,23 @@ template <class T, class F> static void exchange_edge(T *a, int64_t n, int64_t l
   }
 }
 
-// One thread's share of the whole blocks. They are taken in panels, to use what the processor fetches around them. A
-// panel is answerable for the half of the others that follows it cyclically: so all have as much to do, and no two
-// threads write the same element.
+// One thread's share of the whole blocks. They are taken in panels. A panel is answerable for the half of the others
+// that follows it cyclically: so all have as much to do, and no two threads write the same element.
 template <class T, class F>
 static void exchange_share(int64_t n, T *a, int64_t lda, int thread, int threads, const F f) {
-  // Lines that lie pages apart compete for the same places in the caches.
-  const int64_t side = lda * sizeof(T) % 4096 == 0 ? 2 : 4;
-  const int64_t blocks = n / block<T>, panels = (blocks + side - 1) / side, half = panels / 2;
+  const int64_t blocks = n / block<T>, side = threads > 1 && blocks < 32 * threads ? 4 : 8;
+  const int64_t panels = (blocks + side - 1) / side, half = panels / 2;
+  const auto panel_at = [=](int64_t i) {
+    const int64_t first = i % panels * side;
+    return panel{first, std::min(side, blocks - first)};
+  };
   const bool far = n * n * int64_t(sizeof(T)) > 1 << 20;
   for (int64_t i = thread; i < panels; i += threads) {
-    const int64_t first = i * side, height = std::min(side, blocks - first);
     const int64_t others = i < half ? half : panels - half - 1;
     for (int64_t k = 0; k <= others; ++k) {
-      const int64_t start = (i + k) % panels * side;
-      for (int64_t column = start; column < std::min(start + side, blocks); ++column) {
-        if (far) fetch_blocks(a, lda, first, column + side, height);
-        for (int64_t row = first; row < first + height && (k > 0 || row <= column); ++row)
-          exchange_blocks(a, lda, row, column, f);
-      }
+      const int64_t next = k < others ? i : i + threads;
+      exchange_panels(a, lda, panel_at(i), panel_at(i + k), panel_at(next), panel_at(k < others ? i + k + 1 : next),
+                      far, f);
     }
   }
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "trans/scale.h"
 #include "trans/tile.h"
 
 namespace zelk::trans {
@@ -50,60 +51,99 @@ void walk_elements(int64_t lines, int64_t length, matrix<T> out, const F f, cons
   }
 }
 
-template <bool streams, int rows, class T, class F, class... Tile>
+template <bool streams, class T> ZELK_INLINE void store_register(T *to, reg<real_of<T>> v) {
+  if constexpr (streams)
+    _mm256_stream_si256(reinterpret_cast<__m256i *>(to), __m256i(v));
+  else
+    store(to, v);
+}
+
+// Elements before the next cache line.
+template <class T> int64_t until_cache_line(const T *p) { return -uintptr_t(p) % 64 / sizeof(T); }
+
+// One line, a register at a time. Streaming, the registers begin at a cache line.
+template <bool streams, class T, class F, class... In>
+void walk_line(int64_t length, matrix<T> out, const F f, const In... in) {
+  constexpr int w = tile_width<T>;
+  int64_t j = streams ? std::min(until_cache_line(out.p), length) : 0;
+  if (streams) walk_elements(1, j, out, f, in...);
+  for (; j + w <= length; j += w)
+    store_register<streams>(out.from(0, j).p, f(in.from(0, j).template load_tile<1>().row[0]...));
+  walk_elements(1, length - j, out.from(0, j), f, in.from(0, j)...);
+}
+
+template <int rows, class T, class F, class... Tile>
 ZELK_INLINE void store_tile(matrix<T> out, const F &f, const Tile &...t) {
 #pragma GCC unroll 8
-  for (int i = 0; i < rows; ++i) {
-    const auto v = f(t.row[i]...);
-    if constexpr (streams)
-      _mm256_stream_si256(reinterpret_cast<__m256i *>(out.p + i * out.line), __m256i(v));
-    else
-      store(out.p + i * out.line, v);
-  }
+  for (int i = 0; i < rows; ++i) store(out.p + i * out.line, f(t.row[i]...));
 }
 
-// The processor doesn't foresee short pieces of one line after another.
-template <int rows, class T> ZELK_INLINE void fetch_ahead(const matrix<T> &m, int64_t length) {
-  if (m.step != 1) return;
+// The processor doesn't foresee that many lines are read side by side. For tiles that together are a cache line high,
+// asks for as much of what comes four cache lines or groups of lines later.
+template <class T> ZELK_INLINE void fetch_ahead(const matrix<T> &m, int64_t j) {
+  constexpr int w = tile_width<T>;
 #pragma GCC unroll 8
-  for (int i = 4 * rows; i < 5 * rows; ++i) {
-    for (int64_t j = 0; j < length; j += 64 / sizeof(T)) _mm_prefetch(m.from(i, j).p, _MM_HINT_T1);
-  }
+  for (int k = 0; k < w; ++k)
+    _mm_prefetch(m.step == 1 ? m.from(8 * w + j % (2 * w) + k, j).p : m.from(8 * w, j + k).p, _MM_HINT_T1);
 }
 
-// Whole tiles, `rows` lines high.
-template <bool streams, int rows, class T, class F, class... In>
-void walk_tiles(int64_t lines, int64_t length, matrix<T> out, const F f, const In... in) {
+// Some lines under each other, at most as many as a cache line has elements: a transposed operand's cache lines are
+// read at once.
+template <bool far, class T, class F, class... In>
+ZELK_INLINE void walk_group(int64_t lines, int64_t length, matrix<T> out, const F &f, const In &...in) {
   constexpr int w = tile_width<T>;
-  for (int64_t i = 0; i < lines; i += rows) {
-    if constexpr (rows > 1) {
-      if (!streams) fetch_ahead<rows>(out.from(i, 0), length);
-      (fetch_ahead<rows>(in.from(i, 0), length), ...);
+  const int64_t height = lines / w * w, width = length / w * w;
+  for (int64_t j = 0; j < width; j += w) {
+    if (far) (fetch_ahead<const T>(in, j), ...);
+    for (int64_t i = 0; i < height; i += w) store_tile<w>(out.from(i, j), f, in.from(i, j).template load_tile<w>()...);
+  }
+  if (height < lines) walk_elements(lines - height, width, out.from(height, 0), f, in.from(height, 0)...);
+  if (width < length) walk_elements(lines, length - width, out.from(0, width), f, in.from(0, width)...);
+}
+
+// With transposed operands: some of their lines are read side by side, a strip at a time. Streaming writes whole cache
+// lines, though each of the output's lines may begin at another place of one. So a few positions of some lines are put
+// together aside. Every line then gets those from its first cache line on, and as many more behind them; these are
+// computed again with the positions that follow.
+template <bool streams, class T, class F, class... In>
+void walk_across(int64_t lines, int64_t length, matrix<T> out, const F f, const In... in) {
+  constexpr int64_t whole = 64 / sizeof(T), width = 4 * whole, most = width + whole, strip = 8192 / sizeof(T);
+  alignas(64) T aside[streams ? whole * most : 1];
+  for (int64_t top = 0; top < lines; top += strip) {
+    const int64_t bottom = std::min(top + strip, lines);
+    for (int64_t j = 0; j < length; j += width) {
+      const int64_t left = length - j;
+      for (int64_t i = top; i < bottom; i += whole) {
+        const int64_t height = std::min(whole, bottom - i);
+        if constexpr (!streams) {
+          walk_group<false>(height, std::min(width, left), out.from(i, j), f, in.from(i, j)...);
+          continue;
+        }
+        walk_group<true>(height, std::min(most, left), matrix<T>{aside, most}, f, in.from(i, j)...);
+        for (int64_t k = 0; k < height; ++k) {
+          T *const to = out.from(i + k, j).p;
+          const T *const from = aside + k * most;
+          const int64_t lead = until_cache_line(to);
+          if (j > 0 && left >= most) { // the usual case, without further questions
+#pragma GCC unroll 8
+            for (int x = 0; x < width; x += tile_width<T>)
+              store_register<true>(to + lead + x, load<reg<real_of<T>>>(from + lead + x));
+          } else {
+            const int64_t start = j > 0 ? std::min(lead, left) : 0;
+            const int64_t end = left > width ? std::min(width + lead, left) : left;
+            walk_line<true>(end - start, matrix<T>{to + start, 0}, moved{},
+                            operand<reading::along, T>(from + start, 0));
+          }
+        }
+      }
     }
-    for (int64_t j = 0; j < length; j += w)
-      store_tile<streams, rows>(out.from(i, j), f, in.from(i, j).template load_tile<rows>()...);
   }
-}
-
-// Whole tiles from position `lead` on, the elements around them one by one.
-template <int rows, class T, class F, class... In>
-void walk_block(int64_t lines, int64_t length, int64_t lead, bool streams, matrix<T> out, const F f, const In... in) {
-  constexpr int w = tile_width<T>;
-  lead = std::min(lead, length);
-  const int64_t height = lines / rows * rows, width = (length - lead) / w * w, end = lead + width;
-  walk_elements(lines, lead, out, f, in...);
-  if (streams)
-    walk_tiles<true, rows>(height, width, out.from(0, lead), f, in.from(0, lead)...);
-  else
-    walk_tiles<false, rows>(height, width, out.from(0, lead), f, in.from(0, lead)...);
-  walk_elements(lines - height, width, out.from(height, lead), f, in.from(height, lead)...);
-  walk_elements(lines, length - end, out.from(0, end), f, in.from(0, end)...);
 }
 
 } // namespace detail
 
 // Outputs from this size on are written past the caches.
-inline constexpr int64_t streaming_bytes = 8 << 20;
+inline constexpr int64_t streaming_bytes = 4 << 20;
 
 // out(i, j) = f(in(i, j)...) for `lines` lines of `length` elements. f gets registers of any width that hold whole
 // elements. With operands along the lines only, elements are taken one after another: the output may then overlap an
@@ -111,33 +151,22 @@ inline constexpr int64_t streaming_bytes = 8 << 20;
 template <class T, class F, class... In>
 void walk(int64_t lines, int64_t length, matrix<T> out, const F f, const In... in) {
   constexpr bool turns = (std::is_same_v<In, operand<reading::across, T>> || ...);
-  const bool in_registers = out.step == 1 && (in.fits_registers() && ...);
-  const bool without_gaps = out.line == length && ((in.line == length) && ...);
-  if (!turns && in_registers && without_gaps) { // all lines are one
+  if (out.step != 1 || !(in.fits_registers() && ...)) {
+    detail::walk_elements(lines, length, out, f, in...);
+    return;
+  }
+  if (!turns && out.line == length && ((in.line == length) && ...)) { // all lines are one
     length *= lines;
     lines = 1;
   }
-  // Tiles begin at cache lines where they can. Those of a transposition can when they do so on every line.
-  const bool aligned = uintptr_t(out.p) % sizeof(T) == 0 && (!turns || out.line * sizeof(T) % 32 == 0);
-  const bool streams = in_registers && aligned && lines * length * int64_t(sizeof(T)) >= streaming_bytes;
-
-  // Some lines of a transposed operand are read side by side, a strip at a time. When the output needs no reading and
-  // nothing else is read, few lines and long strips do best; but not for the sixteen lines under two tiles of floats
-  // when they lie pages apart and compete for the same places in the caches.
-  const bool crowded = sizeof(T) == 4 && ((in.step * sizeof(T) % 4096 == 0) || ...);
-  const bool alone = streams && sizeof...(In) == 1 && !crowded;
-  const int64_t strip = !turns ? 1 : alone ? 2048 : 256, chunk = alone ? 16 : 256 / sizeof(T);
-  for (int64_t i = 0; i < lines; i += strip) {
-    const int64_t height = std::min(strip, lines - i);
-    for (int64_t j = 0, width; j < length; j += width) {
-      const matrix<T> to = out.from(i, j);
-      const int64_t lead = aligned && (turns || streams) ? -uintptr_t(to.p) % 64 / sizeof(T) : 0;
-      width = std::min(turns ? lead + chunk : length, length - j);
-      if (in_registers)
-        detail::walk_block<turns ? tile_width<T> : 1>(height, width, lead, streams, to, f, in.from(i, j)...);
-      else
-        detail::walk_elements(height, width, to, f, in.from(i, j)...);
-    }
+  const bool streams = uintptr_t(out.p) % sizeof(T) == 0 && lines * length * int64_t(sizeof(T)) >= streaming_bytes;
+  if constexpr (turns) {
+    streams ? detail::walk_across<true>(lines, length, out, f, in...)
+            : detail::walk_across<false>(lines, length, out, f, in...);
+  } else {
+    for (int64_t i = 0; i < lines; ++i)
+      streams ? detail::walk_line<true>(length, out.from(i, 0), f, in.from(i, 0)...)
+              : detail::walk_line<false>(length, out.from(i, 0), f, in.from(i, 0)...);
   }
   if (streams) _mm_sfence(); // another thread may read the output as soon as the caller says so
 }

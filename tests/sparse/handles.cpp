@@ -191,17 +191,17 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
       if (m.side->diag2) fill(m.side->diag2);
       sparse_opt_data &opt = *m.opt;
       add(opt.esb[0]), add(opt.esb[1]), add(opt.solve), add(opt.kernel), add(opt.vectors);
-      add(opt.five[0]), add(opt.five[1]), add(opt.seven);
+      add(opt.dia[0]), add(opt.dia[1]), add(opt.seven);
       for (void *&buffer : opt.plain) buffer = allocate(1);
-      opt.last_plain = allocate(1);
+      opt.range_start = static_cast<index_t *>(allocate(1));
       opt.kernel->kernel = &kernel;
       ASSERT_EQ(ZELK_SPARSE(set_qr_hint)(handle, 1), sparse_success);
       const int last = sizeof(real_of<T>) == 8 ? 64 : 63;
       for (int word : {27, 35, 51, 60, last - 1, last}) handle->qr->words[word] = allocate(1);
 
       ASSERT_EQ(sparse_api<T>::update_values(handle, 0, nullptr, nullptr, matrix.values.data()), sparse_success);
-      EXPECT_FALSE(handle->data_t || m.side || opt.esb[0] || opt.solve || opt.five[1] || opt.seven);
-      ASSERT_TRUE(opt.kernel && opt.vectors && opt.last_plain);
+      EXPECT_FALSE(handle->data_t || m.side || opt.esb[0] || opt.solve || opt.dia[1] || opt.seven);
+      ASSERT_TRUE(opt.kernel && opt.vectors && opt.range_start);
       EXPECT_TRUE(opt.kernel->values_changed && opt.vectors->values_changed);
       EXPECT_EQ(destroyed_kernels, 0);
     }

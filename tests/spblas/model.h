@@ -48,9 +48,9 @@ template <class T> T add_up(row_sum how, const std::vector<term<T>> &terms, std:
     halve_to(1);
     total = start ? *start + sums[0] : sums[0];
   }
-  if (how.rounded_apart) {
+  if (how.apart >= 0) {
     T rest = 0;
-    for (size_t first = i; i < n; ++i) add(rest, i, i < first + how.rounded_apart);
+    for (size_t first = i; i < n; ++i) add(rest, i, i < first + how.apart);
     return rest + total;
   }
   if (how.last_first)

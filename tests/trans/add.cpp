@@ -200,6 +200,28 @@ TYPED_TEST(sums, a_factor_of_zero_drops_its_operand) {
   EXPECT_FALSE(same_bits(c, want));
 }
 
+// The single-thread form may write over an operand that isn't transposed, whatever the other one is.
+TYPED_TEST(sums, output_over_an_operand_as_it_lies) {
+  using T = TypeParam;
+  const T alpha = number<T>(0.7, -1.3), beta = number<T>(-0.2, 0.4);
+  const auto add = functions<T>::omatadd_seq;
+  for (size_t lines : {5, 37, 1150}) {
+    const size_t length = lines + 3, ldc = length + 1, ldx = length + 100;
+    const std::vector<T> c0 = rough_numbers<T>(span(lines, length, ldc), 1), x = rough_numbers<T>(ldx * ldx, 2);
+    for (char own : {'N', 'R'}) {
+      for (char other : {'N', 'T', 'R', 'C'}) {
+        guarded<T> want(c0), first(c0), second(c0); // alike to the address, which decides about some roundings
+        add('R', own, other, lines, length, alpha, c0.data(), ldc, beta, x.data(), ldx, want, ldc);
+        add('R', own, other, lines, length, alpha, first, ldc, beta, x.data(), ldx, first, ldc);
+        ASSERT_TRUE(same_bits(first.values(), want.values())) << own << other << lines;
+        add('R', other, own, lines, length, beta, x.data(), ldx, alpha, c0.data(), ldc, want, ldc);
+        add('R', other, own, lines, length, beta, x.data(), ldx, alpha, second, ldc, second, ldc);
+        ASSERT_TRUE(same_bits(second.values(), want.values())) << other << own << lines;
+      }
+    }
+  }
+}
+
 // In place and with lines of these distances, single precision rounds the transposed operand's product.
 TEST(sums, in_place_rounding_in_single_precision) {
   const size_t n = 24;

@@ -2,9 +2,10 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "spblas/arith/block_rows.h"
+#include "spblas/arith/counts.h"
 #include "spblas/arith/products.h"
 #include "spblas/arith/sort.h"
-#include "spblas/column_blocks.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -66,6 +67,7 @@ template <class T> static int64_t count_row(csr_row<T> row, compressed<T> b, ind
 // Markers for the columns of C, and a list of as many for counting. Null when memory is refused.
 static work<index_t> column_markers(int64_t columns, index_t request) {
   columns = std::max<int64_t>(columns, 0);
+  if (columns >= INT64_MAX / int64_t(2 * sizeof(index_t))) return nullptr;
   work<index_t> markers = obtain<index_t>(request == 1 ? 2 * columns + 1 : columns);
   if (markers) std::fill_n(markers.get(), columns, 0);
   return markers;
@@ -114,8 +116,8 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   *info = 0;
   if (*request < 0 || *request > 2) return;
   const compressed<T> left(a, ja, ia), right(b, jb, ib);
-  const int64_t width = block_width(*bs, *k, *m, left);
-  *threads = index_t(std::min<int64_t>(*threads, std::max<int64_t>(*k / width, 1)));
+  const int64_t width = sparse_block_rows(*bs, *k, *m, left);
+  *threads = std::min(*threads, std::max<index_t>(*k / std::max<index_t>(*bs, 1), 1)); // as many blocks as asked for
 
   transposed_block<T> block;
   if ((*info = start_transposing(block, width, *m, left))) return;
@@ -138,9 +140,7 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
     }
     if (*request != 1 && *sort >= 0 && *sort < 4) sort_rows(from, to, ic, jc, c, 1);
   }
-  if (*request == 1) {
-    for (int64_t i = 0; i < *k; ++i) starts[i + 1] = starts[i] + starts[i + 1];
-  }
+  if (*request == 1) *info = sum_counts(*k, starts);
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -1,9 +1,9 @@
 // C := A + beta * B and C := A + beta * transpose(B), sparse: rows of two matrices are merged.
 #include <cstdint>
 
+#include "spblas/arith/block_rows.h"
 #include "spblas/arith/products.h"
 #include "spblas/arith/sort.h"
-#include "spblas/column_blocks.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -109,7 +109,7 @@ template <class T> static void add_transposed ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(in
   if (sorts(*request, *sort, 1)) sort_rows(0, *m, ia, ja, a, 1);
   if (sorts(*request, *sort, 2)) sort_rows(0, *n, ib, jb, b, 1);
   const compressed<T> first_operand(a, ja, ia), second_operand(b, jb, ib);
-  const int64_t width = block_width(*bs, *m, *n, second_operand);
+  const int64_t width = sparse_block_rows(*bs, *m, *n, second_operand);
   transposed_block<T> block;
   if ((*info = start_transposing(block, width, *n, second_operand))) return;
   auto *starts = anywhere(ic);

@@ -3,8 +3,9 @@
 #include <cstdint>
 #include <cstring>
 
+#include "spblas/arith/block_rows.h"
+#include "spblas/arith/counts.h"
 #include "spblas/arith/products.h"
-#include "spblas/column_blocks.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -47,7 +48,8 @@ static int64_t marked(const uint8_t *marks, int64_t count) {
 template <class Item, class T> static index_t multiply_in_blocks(bool conjugated, int64_t m, int64_t k, int64_t n,
                                                                  index_t width, compressed<T> a, compressed<T> b, T *c,
                                                                  index_t *jc, index_t *ic, int64_t room) {
-  const int64_t rows = block_width(width, k, m, a);
+  const int64_t rows = block_rows(width, n, k, m, a);
+  if (n >= INT64_MAX / int64_t(sizeof(Item)) / rows) return refused::work;
   const work<index_t> cursors = cursors_of(m, a);
   const work<Item> block = cursors ? obtain<Item>(rows * n) : nullptr;
   if (!block) return refused::work;
@@ -60,13 +62,13 @@ template <class Item, class T> static index_t multiply_in_blocks(bool conjugated
     for (int64_t i = first; i < last; ++i, row += n) {
       if constexpr (std::is_same_v<Item, T>) {
         if (!add_row(to, anywhere(row), 0, n, room)) return index_t(i + 1);
+        to.end_line(i);
       } else {
-        to.count += marked(row, n);
+        to.starts[i + 1] = index_t(marked(row, n));
       }
-      to.end_line(i);
     }
   }
-  return 0;
+  return std::is_same_v<Item, T> ? 0 : sum_counts(k, to.starts);
 }
 
 template <class T> static void multiply_transposed ZELK_SPBLAS_MULTIPLY_TRANSPOSED_ARGS(index_t, T) {

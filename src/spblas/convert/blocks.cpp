@@ -48,7 +48,7 @@ static int64_t greatest(const unaligned<index_t> *indices, int64_t count) {
 }
 
 template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
-  const int64_t rows = std::max<int64_t>(*m, 0), width = *mblk, stride = *ldabsr, block_size = width * width;
+  const int64_t rows = std::max<int64_t>(*m, 0), width = *mblk, stride = *ldabsr;
   const index_t other_base = job[2];
   const bool counts = job[5] == -1, fills = job[5] > 0;
   const compressed<T> from(acsr, ja, ia, job[1]);
@@ -61,10 +61,11 @@ template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
     const int64_t begin = from.begin(0);
     columns = std::max(rows, greatest(from.indices + begin, from.end(rows - 1) - begin) - from.base + 1);
   }
-  const int64_t block_columns = (columns + width - 1) / width;
+  const int64_t block_columns = (columns - 1) / width + 1;
   const work<index_t> last_block = obtain<index_t>(block_columns);
-  *info = !last_block ? -1 : stride < block_size ? 2 : 0;
+  *info = !last_block ? -1 : stride / width < width ? 2 : 0;
   if (*info) return;
+  const int64_t block_size = width * width;
   std::fill_n(last_block.get(), block_columns, 0);
 
   // column / width, as a multiplication: divisions took a good part of the time. Exact for columns * width < 2^64.

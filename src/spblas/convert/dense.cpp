@@ -1,6 +1,7 @@
 // Compressed rows to and from a dense matrix.
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "spblas/compressed.h"
 #include "zelk_avx2/spblas_convert.h"
@@ -73,7 +74,8 @@ template <class T> static int64_t from_contiguous_columns(int64_t part, int64_t 
 
 template <class T> static void from_dense ZELK_SPBLAS_DENSE_ARGS(index_t, T) {
   const bool fills = job[5] != 0;
-  const int64_t part = job[3], room = fills && job[4] >= 0 ? job[4] : INT64_MAX; // a negative one is no limit
+  const int64_t part = job[3], countable = std::numeric_limits<index_t>::max() - (job[2] != 0);
+  const int64_t room = fills && job[4] >= 0 ? std::min<int64_t>(job[4], countable) : countable; // negative: no limit
   const compressed_writer<T> to(fills ? acsr : nullptr, fills ? ja : nullptr, ia, job[2] != 0);
   if (part < lower || part > whole) return;
   const auto convert = job[1] == 0 ? from_contiguous_rows<T> : from_contiguous_columns<T>;

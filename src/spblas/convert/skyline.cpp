@@ -1,6 +1,7 @@
 // One triangle in compressed rows to and from a skyline.
 #include <algorithm>
 #include <cstring>
+#include <limits>
 
 #include "spblas/compressed.h"
 #include "zelk_avx2/spblas_convert.h"
@@ -48,11 +49,17 @@ template <class T> static void to_skyline ZELK_SPBLAS_SKYLINE_ARGS(index_t, T) {
   each_entry([=](int64_t i, int64_t length, int64_t) {
     if (length > starts[i + 1]) starts[i + 1] = index_t(length);
   });
-  for (int64_t i = 0; i < *n; ++i) starts[i + 1] = starts[i] + starts[i + 1];
+  // A few entries can span more than 32-bit pointers count: these stay at their greatest value.
+  constexpr int64_t greatest = std::numeric_limits<index_t>::max();
+  int64_t size = 0;
+  for (int64_t i = 0; i < *n; ++i) {
+    size += starts[i + 1];
+    starts[i + 1] = index_t(std::min(base + size, greatest));
+  }
+  const bool is_countable = size <= greatest - base;
+  if (fills || !is_countable) *info = !is_countable || size > capacity;
   if (!fills) return;
 
-  const int64_t size = starts[*n] - base;
-  *info = size > capacity;
   if (*info) {
     if (wide_index && by_rows) { // callers may rely on it
       for (int64_t i = 0; i <= *n; ++i) starts[i] = starts[i] + 1 - base;

@@ -65,7 +65,7 @@ inline constexpr table_entry<row_sum> product_orders[] = {
 constexpr bool picks_order(member m, bool wide_index) {
   return m.kind == matrix_kind::general && !m.is_single() && !wide_index;
 }
-constexpr row_sum long_row_order(member m) { return {.block = 4, .sums = 4, .rounded_apart = m.base ? 1 : 2}; }
+constexpr row_sum long_row_order(member m) { return {.block = 4, .sums = 4, .apart = m.base ? 1 : 2}; }
 
 // Products with a transposed triangle add value * (alpha * x) in whole groups of so many entries, and (alpha * value) *
 // x behind them.

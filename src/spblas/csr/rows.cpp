@@ -29,7 +29,7 @@ template <member me> inline constexpr bool fuses_sum = me.kind == matrix_kind::g
 
 // The rows i to end - 1, one by one.
 template <member me, row_sum how, class T> __attribute__((noinline)) static void
-multiply_in_turn(int64_t i, int64_t end, const csr_matrix<T> &a, scaling<T> scale, const T *x, T *y) {
+multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
   for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
     const row_terms<T, used_part<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};

@@ -65,7 +65,7 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
 
 // The rows i to end - 1, one by one.
 template <member me, class T> __attribute__((noinline)) static void
-spread_in_turn(int64_t i, int64_t end, T alpha, const csr_matrix<T> &a, const unaligned<T> *x, unaligned<T> *y) {
+spread_in_turn(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const unaligned<T> *x, unaligned<T> *y) {
   for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
     a.prefetch_behind(row);

@@ -205,6 +205,26 @@ TYPED_TEST(products, transposed_zeros_and_refusals) {
   }
 }
 
+// Memory for so many columns has a size that no integer holds.
+TYPED_TEST(products, more_columns_than_memory) {
+  using T = TypeParam;
+  if (!wide_index) GTEST_SKIP() << "32-bit sizes all fit";
+  const auto a = with_entries<T>(1, 1, 1, {{0, 0}}), b = with_entries<T>(1, 9, 1, {{0, 8}});
+  const index_t one = 1, n = index_t(1) << (sizeof(index_t) * 8 - 3), none = 0, count = 1;
+  for (index_t request : {0, 1}) {
+    three_arrays<T> x(a), y(b), c(1, 1);
+    index_t info = -55;
+    zelk<T>.multiply(&one, &one, &n, &request, &none, x.values, x.indices, x.pointers, y.values, y.indices, y.pointers,
+                     c.values, c.indices, c.pointers, &count, &none, &none, &info);
+    EXPECT_EQ(info, -1);
+    for (bool copies : {false, true}) {
+      transposed_call<T> run{copies, a, b, 1, 1, n};
+      EXPECT_EQ(run(c, request, 1, &count), -1);
+    }
+  }
+  EXPECT_EQ(zelk_core_live_blocks(), 0);
+}
+
 // Many rows and threads: one pass rounds as two do, and still minds the capacity.
 TYPED_TEST(products, transposed_with_threads) {
   using T = TypeParam;

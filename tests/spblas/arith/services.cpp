@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include "spblas/arith/counts.h"
 #include "tests/spblas/arith/rounding.h"
 #include "zelk_avx2/spblas_arith.h"
 
@@ -92,6 +93,16 @@ TEST(services, sort_a_hard_row) {
   pthread_join(thread, nullptr);
   EXPECT_TRUE(std::is_sorted(row.columns.begin(), row.columns.end()));
   EXPECT_TRUE(std::equal(row.columns.begin(), row.columns.end(), row.values.begin()));
+}
+
+TEST(services, sum_counts) {
+  constexpr index_t most = std::numeric_limits<index_t>::max();
+  unaligned<index_t> counts[] = {-77, 2, 0, most - 3, 1, 0};
+  EXPECT_EQ(sum_counts(3, counts), 0);
+  for (auto [i, start] : {std::pair{0, index_t(1)}, {1, 3}, {2, 3}, {3, most}}) EXPECT_EQ(counts[i], start);
+  unaligned<index_t> too_many[] = {-77, 2, most - 2, 5};
+  EXPECT_EQ(sum_counts(3, too_many), 2);
+  EXPECT_EQ(too_many[1], 3);
 }
 
 TYPED_TEST(services, update_dense) {

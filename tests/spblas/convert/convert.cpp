@@ -389,6 +389,27 @@ TYPED_TEST(convert, skyline_there_and_back) {
   }
 }
 
+// Few entries can span more than 32-bit pointers count. No room is enough then, and the pointers still ascend.
+TEST(convert_sizes, skyline_longer_than_integers) {
+  const index_t n = 70'000;
+  const std::vector<float> values(n, 1);
+  for (index_t upper : {0, 1}) {
+    for (index_t only_pointers : {0, 1}) {
+      SCOPED_TRACE(testing::Message() << "upper " << upper << " only pointers " << only_pointers);
+      std::vector<index_t> indices(n, 1), starts(n + 1, n + 1), pointers(n + 1);
+      for (index_t i = 0; i < n; ++i) upper ? indices[i] = i + 1 : starts[i] = i + 1;
+      starts[0] = 1; // the upper triangle has its first row, the lower one its first column
+      float untouched_value = 5;
+      index_t job[] = {0, 1, 1, upper, 1, only_pointers}, info = untouched;
+      zelk<float>.skyline(job, &n, const_cast<float *>(values.data()), indices.data(), starts.data(), &untouched_value,
+                          pointers.data(), &info);
+      EXPECT_EQ(info, only_pointers && wide_index ? untouched : 1);
+      EXPECT_EQ(untouched_value, 5);
+      EXPECT_TRUE(std::is_sorted(pointers.begin(), pointers.end()));
+    }
+  }
+}
+
 // ---- blocks ----
 
 TYPED_TEST(convert, blocks_there_and_back) {
@@ -463,7 +484,13 @@ TYPED_TEST(convert, blocks_layout_and_refusals) {
       index_t width, stride;
       bool refused;
       index_t info;
-    } cases[] = {{2, 4, false, 0}, {0, 4, false, 1}, {2, 3, false, 2}, {2, 4, true, -1}};
+    } cases[] = {{2, 4, false, 0},
+                 {0, 4, false, 1},
+                 {2, 3, false, 2},
+                 {2, 4, true, -1},
+                 // Widths whose squares, or sums, are beyond the integers.
+                 {index_t(1) << 4 * sizeof(index_t), 4, false, 2},
+                 {std::numeric_limits<index_t>::max(), 4, false, 2}};
     for (auto c : cases) {
       std::vector<T> values = nans<T>(8);
       std::vector<index_t> columns(2, -77), pointers(3, -77);

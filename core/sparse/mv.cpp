@@ -1,0 +1,124 @@
+// Products of a handle's matrix with a vector: shared among threads, on the best form of the matrix that there is.
+#include <algorithm>
+#include <cstring>
+
+#include "core/sparse/layouts.h"
+#include "core/threads.h"
+#include "core/zelk_core_settings.h"
+#include "simd/element.h"
+#include "sparse/mv/cases.h"
+#include "sparse/mv/kernels.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// Below this size a thread costs more than it saves.
+constexpr int64_t bytes_per_thread = 1 << 19;
+
+static int threads_for(const sparse_handle &a) {
+  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
+  const sparse_matrix_data &m = *a.data;
+  const int64_t n = lines(a.format, m);
+  if (n == 0) return 1;
+  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
+  const int64_t worth = entries * int64_t(sizeof(index_t) + element_size(a.data_type)) / bytes_per_thread;
+  return int(std::clamp<int64_t>(worth, 1, std::max(1u, std::thread::hardware_concurrency())));
+}
+
+// The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
+struct mv_source {
+  const sparse_matrix_data &m;
+  bool by_columns;
+};
+
+// Whether optimize made the transposed form, for products. Others leave one behind, too, which may be out of date.
+static bool has_transposed_form(const sparse_handle &a) {
+  if (a.memory_hint != sparse_copy_arrays || !a.data_t || !a.data_t->values) return false;
+  for (const sparse_hint_node *hint = a.hints; hint; hint = hint->next) {
+    const bool symmetric = hint->descr.type == sparse_symmetric || hint->descr.type == sparse_hermitian;
+    if (hint->done && hint->operation != sparse_as_is && !symmetric) return true;
+  }
+  return false;
+}
+
+// The transposed form is taken where it saves the partial vectors.
+static mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
+  const bool by_columns = a.format == sparse_csc;
+  const bool helps = find_mv_case(by_columns, operation, descr).accumulates() &&
+                     !find_mv_case(!by_columns, operation, descr).accumulates();
+  return helps && has_transposed_form(a) ? mv_source{*a.data_t, !by_columns} : mv_source{*a.data, by_columns};
+}
+
+template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
+                                                 const sparse_descr &descr, const T *x, T beta, T *y) {
+  using kernels = mv_kernels<T>;
+  const int threads = threads_for(a);
+  const bool may_use_layout =
+      descr.type == sparse_general && (operation == sparse_as_is || a.memory_hint == sparse_copy_arrays);
+  if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
+    on_threads(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
+    return sparse_success;
+  }
+
+  const mv_source source = choose_source(a, operation, descr);
+  const sparse_matrix_data &m = source.m;
+  const int64_t n = operation == sparse_as_is ? a.rows : a.cols;
+  const auto kernel = source.by_columns ? kernels::by_columns : kernels::by_rows;
+  const auto run = [&](int thread, T *to) {
+    const line_range share = line_share(a.format, m, thread, threads);
+    kernel(share.begin, share.end, m.base, m.rows_start, m.rows_end, m.col_indx, static_cast<const T *>(m.values),
+           alpha, beta, x, to, operation, descr);
+  };
+  if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
+    on_threads(threads, [&](int thread) { run(thread, y); });
+    return sparse_success;
+  }
+
+  // Every thread adds to a vector of its own.
+  void *const block = allocate(size_t(threads) * n * sizeof(T));
+  T *const partials = static_cast<T *>(block);
+  if (!partials) return sparse_alloc_failed;
+  on_threads(threads, [&](int thread) {
+    std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
+    run(thread, partials + thread * n);
+  });
+  on_threads(threads, [&](int thread) {
+    kernels::merge(n * thread / threads, n * (thread + 1) / threads, n, threads, alpha, beta, partials, y);
+  });
+  zelk_serv_free(block);
+  return sparse_success;
+}
+
+static sparse_status check(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
+  if (!known_operation(operation) || !valid_descr(descr)) return sparse_invalid_value;
+  if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
+  if (!a.data || !a.data->rows_start || !a.data->rows_end) return sparse_internal_error;
+  if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
+  if (!a.data->values && extent(a.format, *a.data) > 0) return sparse_internal_error;
+  return sparse_success;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_handle *matrix, sparse_descr descr,
+                                  const void *x, const void *beta, void *y) {
+  if (!matrix || !alpha || !beta || !x || !y) return sparse_not_initialized;
+  if (const sparse_status status = check(operation, *matrix, descr)) return status;
+  const auto run = [&]<class T>(T) {
+    return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+                       static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
+  };
+  switch (matrix->data_type) {
+  case sparse_double:
+    return run(double{});
+  case sparse_single:
+    return run(float{});
+  case sparse_double_complex:
+    return run(zelk_complex_double{});
+  case sparse_single_complex:
+    return run(zelk_complex_float{});
+  default:
+    return sparse_internal_error;
+  }
+}

@@ -1,0 +1,12 @@
+// The optimizers that build something.
+#include "core/sparse/layouts.h"
+
+using namespace zelk::ZELK_WIDTH;
+
+sparse_status ZELK_CORE_SPARSE(optimize_csr_mv)(sparse_handle *handle, sparse_hint_node *hint, sparse_opt_workspace *) {
+  return prepare_product(*handle, *hint, false);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_csr_dotmv)(sparse_handle *handle, sparse_hint_node *hint,
+                                                   sparse_opt_workspace *) {
+  return prepare_product(*handle, *hint, true);
+}

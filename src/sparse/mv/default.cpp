@@ -1,0 +1,201 @@
+// Products of any matrix with a vector, straight from the arrays of a handle. One call works a range of lines.
+#include <array>
+#include <utility>
+
+#include "sparse/mv/cases.h"
+#include "sparse/mv/scaling.h"
+#include "spblas/row_terms.h"
+#include "zelk_avx2/sparse_mv.h"
+
+namespace zelk::ZELK_WIDTH {
+
+template <class T> struct mv_job {
+  index_t begin, end;
+  csr_matrix<T> a;
+  T alpha, beta;
+  const T *x;
+  T *y;
+};
+
+constexpr part used_part(mv_case me) {
+  if (me.side == mv_side::lower) return me.unit ? part::below : part::lower;
+  if (me.side == mv_side::upper) return me.unit ? part::above : part::upper;
+  return me.unit ? part::off_diagonal : part::all;
+}
+
+// ---- the line's own element ----
+
+// Real types have one running sum, single complex ones are of different widths for each case.
+template <class T> constexpr row_sum gather_order(mv_case me) {
+  const bool all = used_part(me) == part::all;
+  if (!is_complex<T>) return {.block = 4, .sums = 1, .rounded_blocks = all, .last_first = true};
+  const bool by_8 =
+      std::is_same_v<T, zelk_complex_float> && !all && !me.conj_own && (me.side == mv_side::whole || wide_index);
+  const int sums = by_8 ? 8 : 4;
+  return {.block = sums, .sums = sums, .rounded_blocks = all, .rounded_rest = all};
+}
+
+template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
+  using step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
+  constexpr bool alpha_first = me.unit && std::is_same_v<T, zelk_complex_float>;
+  const index_t base = job.a.first_column;
+  for (int64_t i = job.begin; i < job.end; ++i) {
+    const csr_row<T> row = job.a.row(i);
+    const row_terms<T, used_part(me), step> terms{row, anywhere(job.x - base), index_t(i + base)};
+    job.a.prefetch_behind(row);
+    auto sum = sum_row<gather_order<T>(me)>(row.begin, row.end, terms);
+    if constexpr (me.unit) sum = sum + load<element_register<T>>(job.x + i);
+    put_sum<alpha_first>(job.alpha, to_element<T>(sum), job.beta, anywhere(job.y)[i]);
+  }
+}
+
+template <class T, mv_case me> static void scale_by_diagonal(mv_job<T> job) {
+  if constexpr (me.unit) {
+    const vector_scaling<T> scale(job.alpha, job.beta);
+    each_register<T>(job.begin, job.end, [&](auto v, int64_t i) {
+      store(job.y + i, scale.apply(load<decltype(v)>(job.x + i), job.y + i));
+    });
+    return;
+  }
+  // Single precision computes conjugated values in double.
+  using W = std::conditional_t<!me.conj_own, T, std::conditional_t<is_complex<T>, zelk_complex_double, double>>;
+  const bool reads_y = !is_zero(job.beta);
+  for (int64_t i = job.begin; i < job.end; ++i) {
+    const csr_row<T> row = job.a.row(i);
+    unaligned<T> &y = anywhere(job.y)[i];
+    int64_t p = row.begin;
+    while (p < row.end && row.columns[p] != i + job.a.first_column) ++p;
+    const T scaled = reads_y ? times<T>(job.beta, y) : T{};
+    if (p >= row.end) {
+      y = scaled;
+      continue;
+    }
+    const W value = as<W>(row.value(p));
+    const W product = times(times(as<W>(job.alpha), me.conj_own ? conjugate(value) : value), as<W>(load<T>(job.x + i)));
+    if (!reads_y)
+      y = as<T>(product);
+    else if constexpr (std::is_same_v<W, T>)
+      store(&y, plain_step::add<T, false>(to_register(product), to_register(job.beta), load<element_register<T>>(&y)));
+    else
+      y = as<T>(plus(product, as<W>(scaled)));
+  }
+}
+
+// ---- elements anywhere ----
+
+template <bool conj, class T, class E> ZELK_INLINE E add_spread(E y, E value, E x) {
+  return conj ? conjugated_step::add<T, false>(y, value, x) : plain_step::add<T, false>(y, x, value);
+}
+
+template <class T, mv_case me> static void scatter_lines(mv_job<T> job) {
+  using E = element_register<T>;
+  const index_t base = job.a.first_column;
+  T *const y = job.y - base;
+  for (int64_t i = job.begin; i < job.end; ++i) {
+    const csr_row<T> row = job.a.row(i);
+    job.a.prefetch_behind(row);
+    const E own_x = load<E>(job.x + i);
+    for (int64_t p = row.begin; p < row.end; ++p) {
+      const index_t column = row.columns[p];
+      if (used_part(me) != part::all && !lies_in<used_part(me)>(column, index_t(i + base))) continue;
+      store(y + column, add_spread<me.conj_spread, T>(load<E>(y + column), load<E>(row.values + p), own_x));
+    }
+    if (me.unit) store(job.y + i, load<E>(job.y + i) + own_x);
+  }
+}
+
+// The diagonal of a Hermitian matrix is real.
+template <class T, mv_case me> static void mirror_lines(mv_job<T> job) {
+  using E = element_register<T>;
+  constexpr bool hermitian = me.conj_own != me.conj_spread;
+  constexpr part strict = me.side == mv_side::lower ? part::below : part::above;
+  using own_step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
+  const index_t base = job.a.first_column;
+  const T *const x = job.x - base;
+  T *const y = job.y - base;
+  for (int64_t i = job.begin; i < job.end; ++i) {
+    const csr_row<T> row = job.a.row(i);
+    job.a.prefetch_behind(row);
+    const index_t own = index_t(i + base);
+    const E own_x = load<E>(x + own);
+    E sum{};
+    for (int64_t p = row.begin; p < row.end; ++p) {
+      const index_t column = row.columns[p];
+      const E value = load<E>(row.values + p);
+      if (lies_in<strict>(column, own)) {
+        if constexpr (me.conj_spread)
+          store(y + column, conjugated_step::add<T, false>(load<E>(y + column), value, own_x));
+        else
+          store(y + column, times_plus(to_element<T>(own_x), to_element<T>(value), load<T>(y + column)));
+        sum = own_step::template add<T, false>(sum, value, load<E>(x + column));
+      } else if (!me.unit && column == own) {
+        if constexpr (!hermitian)
+          sum = own_step::template add<T, false>(sum, value, own_x);
+        else if constexpr (is_complex<T>)
+          sum = fma(real_parts(value), own_x, sum);
+        else
+          sum = fma(value, own_x, sum);
+      }
+    }
+    const E old = load<E>(y + own);
+    if (!me.unit)
+      store(y + own, old + sum);
+    else if (std::is_same_v<T, zelk_complex_float>)
+      store(y + own, (old + sum) + own_x);
+    else
+      store(y + own, old + (sum + own_x));
+  }
+}
+
+// ---- the choice ----
+
+template <class T> using mv_kernel = void (*)(mv_job<T>);
+
+// Null for numbers that aren't the case of any matrix.
+template <class T, int number> constexpr mv_kernel<T> kernel_for() {
+  constexpr mv_case me = [] {
+    mv_case me = mv_case::numbered(number);
+    if (std::is_same_v<T, double>) me.conj_own = me.conj_spread = false; // nothing is computed differently
+    return me;
+  }();
+  if constexpr (me.form == mv_form::gather && !me.conj_spread)
+    return gather_lines<T, me>;
+  else if constexpr (me.form == mv_form::diagonal && me.side == mv_side::whole && !me.conj_spread)
+    return scale_by_diagonal<T, me>;
+  else if constexpr (me.form == mv_form::scatter && !me.conj_own)
+    return scatter_lines<T, me>;
+  else if constexpr (me.form == mv_form::mirror && me.side != mv_side::whole)
+    return mirror_lines<T, me>;
+  else
+    return nullptr;
+}
+
+template <class T, int... numbers>
+constexpr std::array<mv_kernel<T>, sizeof...(numbers)> all_kernels(std::integer_sequence<int, numbers...>) {
+  return {kernel_for<T, numbers>()...};
+}
+
+template <class T>
+static int64_t multiply(bool by_columns, const mv_job<T> &job, int32_t operation, const sparse_descr &descr) {
+  static constexpr auto kernels = all_kernels<T>(std::make_integer_sequence<int, mv_case::count>{});
+  if (known_mv_type(descr.type)) kernels[find_mv_case(by_columns, operation, descr).number()](job);
+  return 0;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+#define KERNEL(letter, T, format, by_columns)                                                                          \
+  int64_t ZELK_SPARSE(letter##_##format##_mv_def_ker) ZELK_SPARSE_MV_DEF(index_t, , T) {                               \
+    return multiply<T>(by_columns, {start, end, {values, col_indx, rows_start, rows_end, base}, alpha, beta, x, y},    \
+                       operation, descr);                                                                              \
+  }
+#define KERNELS(letter, T)                                                                                             \
+  KERNEL(letter, T, csr, false)                                                                                        \
+  KERNEL(letter, T, csc, true)
+
+KERNELS(s, float)
+KERNELS(d, double)
+KERNELS(c, zelk_complex_float)
+KERNELS(z, zelk_complex_double)

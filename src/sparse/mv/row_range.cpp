@@ -1,0 +1,172 @@
+// Products with general CSR matrices whose rows lie back to back: a range of rows, positioned by the caller.
+#include "sparse/mv/scaling.h"
+#include "spblas/row_terms.h"
+#include "zelk_avx2/sparse_mv.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// Rows are added up in as many partial sums where they are longer than that on average, else one by one.
+constexpr int long_rows = wide_index ? 4 : 8;
+
+template <class T> constexpr row_sum long_order() {
+  return {.block = long_rows, .sums = long_rows, .apart = 0, .neighbours = std::is_same_v<T, float>};
+}
+
+// x or the value comes first in a complex product. Single precision rounds the whole product where it adds one by one.
+template <bool x_first> struct range_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    const V p = x_first ? x : a, q = x_first ? a : x;
+    if constexpr (!is_complex<T>)
+      return fma(a, x, sum);
+    else if constexpr (std::is_same_v<T, zelk_complex_float> && sizeof(V) == sizeof(T))
+      return sum + fma(real_parts(p), q, negate_real(imaginary_parts(p) * swap_pairs(q)));
+    else
+      return add_half_fused(sum, p, q);
+  }
+};
+
+// y := alpha·s + beta·y, the old y always read. What is fused into the other product depends on the path.
+template <bool is_long, class T> ZELK_INLINE T add_scaled(T alpha, T s, T beta, T y) {
+  if constexpr (!is_complex<T>)
+    return is_long ? fma(alpha, s, beta * y) : fma(beta, y, alpha * s);
+  else if constexpr (std::is_same_v<T, zelk_complex_float>)
+    return plus(times(s, alpha), times(y, beta));
+  else if constexpr (is_long)
+    return to_element<T>(add_half_fused(to_register(times(y, beta)), to_register(s), to_register(alpha)));
+  else
+    return to_element<T>(add_half_fused(to_register(times(s, alpha)), to_register(y), to_register(beta)));
+}
+
+template <class T> struct range_job {
+  index_t rows;
+  csr_matrix<T> a;
+  T alpha, beta;
+  const T *x; // of stored column 0
+  T *y;
+};
+
+// With own_x, the x of the first row, returns its product with the new y.
+template <class T, bool reads_y, bool is_long> static T multiply_range(range_job<T> job, const T *own_x) {
+  using E = element_register<T>;
+  constexpr row_sum how = is_long ? long_order<T>() : row_sum{};
+  E dot{};
+  for (int64_t i = 0; i < job.rows; ++i) {
+    const csr_row<T> row = job.a.row(i);
+    job.a.prefetch_behind(row);
+    const row_terms<T, part::all, range_step<is_long>> terms{row, anywhere(job.x), 0};
+    const T sum = to_element<T>(sum_row<how>(row.begin, row.end, terms));
+    unaligned<T> &y = anywhere(job.y)[i];
+    if constexpr (reads_y)
+      y = add_scaled<is_long, T>(job.alpha, sum, job.beta, y);
+    else
+      y = times(sum, job.alpha);
+    if (own_x) dot = plain_step::add<T, false>(dot, load<E>(&y), load<E>(own_x + i));
+  }
+  return to_element<T>(dot);
+}
+
+template <class T, bool reads_y> static T multiply(const range_job<T> &job, const T *own_x = nullptr) {
+  if (job.rows <= 0) return T{};
+  const index_t entries = job.a.ends[job.rows - 1] - job.a.begins[0];
+  return entries / job.rows > long_rows ? multiply_range<T, reads_y, true>(job, own_x)
+                                        : multiply_range<T, reads_y, false>(job, own_x);
+}
+
+// ---- entries that are all 1 ----
+
+template <class T> struct pattern_terms {
+  using S = element_register<T>;
+  static constexpr bool packed = true;
+  const unaligned<index_t> *columns;
+  const unaligned<T> *x;
+
+  template <bool, class V> ZELK_INLINE void add(V &sum, int64_t i) const {
+    if constexpr (sizeof(V) == sizeof(S))
+      sum = sum + load<V>(x + columns[i]);
+    else
+      sum = sum + gather<part::all, V>(x, columns + i, 0);
+  }
+};
+
+template <class T, bool in_groups> static void sum_pattern(index_t start, index_t end, T beta, T alpha, T *y,
+                                                           const T *x, const index_t *row_ptr,
+                                                           const index_t *col_indx) {
+  constexpr int sums = is_complex<T> ? long_rows : 4;
+  constexpr row_sum how =
+      in_groups ? row_sum{.block = sums, .sums = sums, .neighbours = std::is_same_v<T, float>} : row_sum{};
+  const auto *pointers = anywhere(row_ptr);
+  const pattern_terms<T> terms{anywhere(col_indx) - pointers[start], anywhere(x)};
+  for (int64_t i = start; i < end; ++i) {
+    const T sum = to_element<T>(sum_row<how>(pointers[i], pointers[i + 1], terms));
+    unaligned<T> &to = anywhere(y)[i];
+    if constexpr (is_complex<T>)
+      put_sum<false>(alpha, sum, beta, to);
+    else
+      to = vector_scaling<T>(alpha, beta).apply(sum, y + i);
+  }
+}
+
+template <class T> static void multiply_pattern(index_t start, index_t end, T beta, T alpha, T *y, const T *x,
+                                                const index_t *row_ptr, const index_t *col_indx) {
+  if (end <= start) return;
+  const index_t entries = anywhere(row_ptr)[end] - anywhere(row_ptr)[start];
+  const bool in_groups = is_complex<T> || double(entries) / double(end - start) >= 4;
+  (in_groups ? sum_pattern<T, true> : sum_pattern<T, false>)(start, end, beta, alpha, y, x, row_ptr, col_indx);
+}
+
+// ---- transposed ----
+
+template <class T> static T *multiply_transposed(index_t n, index_t base, range_job<T> job) {
+  const vector_scaling<T> scale(job.beta, T{});
+  if (is_zero(job.beta)) {
+    if (n > 0) std::memset(static_cast<void *>(job.y), 0, n * sizeof(T));
+  } else {
+    each_register<T>(
+        0, n, [&](auto v, int64_t i) { store(job.y + i, scale.apply(load<decltype(v)>(job.y + i), job.y + i)); });
+  }
+  unaligned<T> *y = anywhere(job.y) - base;
+  for (int64_t i = 0; i < job.rows; ++i) {
+    const csr_row<T> row = job.a.row(i);
+    job.a.prefetch_behind(row);
+    const T scaled = times<T>(job.alpha, anywhere(job.x)[i]);
+    for (int64_t p = row.begin; p < row.end; ++p) {
+      unaligned<T> &to = y[row.columns[p]];
+      to = times_plus<T>(scaled, row.value(p), to);
+    }
+  }
+  return job.y;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+#define JOB(rows)                                                                                                      \
+  { rows, {(rows) > 0, values, col_indx, row_ptr, row_ptr + 1, 0}, alpha, beta, x, y }
+
+#define PRODUCT(letter, T, form, reads_y)                                                                              \
+  int64_t ZELK_SPARSE(letter##_csr_ng_n_mv_##form) ZELK_SPARSE_MV_ROWS(index_t, , T) {                                 \
+    (void)base;                                                                                                        \
+    multiply<T, reads_y>(JOB(end - start));                                                                            \
+    return end - start;                                                                                                \
+  }                                                                                                                    \
+  T *ZELK_SPARSE(letter##_csr_ng_n_dotmv_##form) ZELK_SPARSE_DOTMV_ROWS(index_t, , T) {                                \
+    *zelk::anywhere(dot) = multiply<T, reads_y>(JOB(end - start), x + (int64_t(base) + start));                        \
+    return dot;                                                                                                        \
+  }
+
+#define KERNELS(letter, T)                                                                                             \
+  PRODUCT(letter, T, ker, false)                                                                                       \
+  PRODUCT(letter, T, ker_beta, true)                                                                                   \
+  void ZELK_SPARSE(letter##_csr_ng_n_mv_ker_b) ZELK_SPARSE_MV_PATTERN(index_t, , T) {                                  \
+    (void)base;                                                                                                        \
+    multiply_pattern<T>(start, end, beta, alpha, y, x, row_ptr, col_indx);                                             \
+  }                                                                                                                    \
+  T *ZELK_SPARSE(letter##_csr_ng_t_mv_ker) ZELK_SPARSE_MV_TRANSPOSED(index_t, , T) {                                   \
+    return multiply_transposed<T>(n, base, JOB(rows));                                                                 \
+  }
+
+KERNELS(s, float)
+KERNELS(d, double)
+KERNELS(c, zelk_complex_float)
+KERNELS(z, zelk_complex_double)

@@ -1,0 +1,63 @@
+// The arithmetic of sparse products once more, as plainly as it can be said: one number at a time.
+#pragma once
+
+#include <cmath>
+#include <vector>
+
+#include "simd/element.h"
+
+namespace zelk::test {
+
+// Complex products as the kernels form them: p.re's products fused, p.im's rounded.
+template <class T> T product(T p, T q) {
+  if constexpr (is_complex<T>)
+    return {std::fma(p.re, q.re, -(p.im * q.im)), std::fma(p.re, q.im, p.im * q.re)};
+  else
+    return p * q;
+}
+
+// sum + a·x with every product rounded, or with every product fused.
+template <class T> T add_rounded(T sum, T a, T x) {
+  if constexpr (is_complex<T>)
+    return {(sum.re + x.re * a.re) - x.im * a.im, (sum.im + x.re * a.im) + a.re * x.im};
+  else
+    return sum + a * x;
+}
+template <class T> T add_fused(T sum, T a, T x) {
+  if constexpr (is_complex<T>)
+    return {std::fma(-a.im, x.im, std::fma(x.re, a.re, sum.re)), std::fma(a.re, x.im, std::fma(x.re, a.im, sum.im))};
+  else
+    return std::fma(a, x, sum);
+}
+
+// sum + conj(a)·x in double, rounded to single once.
+inline float add_in_double(float sum, float a, float x) { return float(std::fma(double(a), double(x), double(sum))); }
+inline zelk_complex_float add_in_double(zelk_complex_float sum, zelk_complex_float a, zelk_complex_float x) {
+  const double re = std::fma(double(x.im), double(a.im), double(x.re) * a.re);
+  const double im = std::fma(double(x.im), double(a.re), -(double(x.re) * a.im));
+  return {float(sum.re + re), float(sum.im + im)};
+}
+
+template <class T> T sum_of(T a, T b) {
+  if constexpr (is_complex<T>)
+    return {a.re + b.re, a.im + b.im};
+  else
+    return a + b;
+}
+
+// Partial sums that meet in halves, the later half added to the earlier one.
+template <class T> T meet(std::vector<T> sums) {
+  for (size_t half = sums.size() / 2; half > 0; half /= 2) {
+    for (size_t j = 0; j < half; ++j) sums[j] = sum_of(sums[j], sums[j + half]);
+  }
+  return sums[0];
+}
+// The last four meet as neighbours.
+template <class T> T meet_as_neighbours(std::vector<T> sums) {
+  for (; sums.size() > 4; sums.resize(sums.size() / 2)) {
+    for (size_t j = 0; j < sums.size() / 2; ++j) sums[j] = sum_of(sums[j], sums[j + sums.size() / 2]);
+  }
+  return sum_of(sum_of(sums[0], sums[1]), sum_of(sums[2], sums[3]));
+}
+
+} // namespace zelk::test
