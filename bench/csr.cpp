@@ -8,7 +8,7 @@ using namespace zelk::bench;
 
 template <class I, class T>
 static void product(benchmark::State &state, void(*kernel) ZELK_MVOUT_PAR_ARGS(I, T), int base) {
-  const band<I, T> a(state.range(0), base);
+  const band<I, T> a(state.range(0), base, state.range(1));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   const I one = 1;
   const T alpha = 1, beta = 0;
@@ -23,7 +23,7 @@ static void product(benchmark::State &state, void(*kernel) ZELK_MVOUT_PAR_ARGS(I
 
 template <class I, class T>
 static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, T), int base) {
-  const band<I, T> a(state.range(0), base);
+  const band<I, T> a(state.range(0), base, state.range(1));
   auto x = buffer<T>(a.rows, 0);
   const T alpha = 1;
   race(
@@ -36,16 +36,15 @@ static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, 
 
 template <class Run, class Kernel> static void add(const std::string &name, Run run, Kernel kernel, int base) {
   benchmark::RegisterBenchmark(name.c_str(), run, kernel, base)
-      ->Arg(5)
-      ->Arg(12)
-      ->Arg(30)
+      ->ArgNames({"length", "mixed"})
+      ->ArgsProduct({{5, 12, 30}, {0, 1}})
       ->UseManualTime()
-      ->Iterations(20);
+      ->Iterations(8);
 }
 
 #define ADD(run, T, name, form)                                                                                        \
-  add(#name "/i4", run<int32_t, T>, zelk_spblas_lp64_avx2_##name##form, #name[4] - '0');                               \
-  add(#name "/i8", run<int64_t, T>, zelk_spblas_avx2_##name##form, #name[4] - '0');
+  add(#name #form "/i4", run<int32_t, T>, zelk_spblas_lp64_avx2_##name##form, #name[4] - '0');                         \
+  add(#name #form "/i8", run<int64_t, T>, zelk_spblas_avx2_##name##form, #name[4] - '0');
 
 [[maybe_unused]] static const bool added = [] {
   ADD(product, double, dcsr0ng__c, __mvout_par)

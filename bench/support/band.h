@@ -5,23 +5,27 @@
 
 namespace zelk::bench {
 
-// A square matrix with `length` entries in every row, near the diagonal, which comes last: 256 MB.
+// A square matrix with `length` entries in every row, or, mixed, half as many to half as many more, near the diagonal,
+// which comes last: 256 MB.
 template <class I, class T> struct band {
   I rows, base;
   int64_t entries;
   std::shared_ptr<T> values;
   std::shared_ptr<I> columns, pointers;
 
-  band(I length, I base) : rows((256 << 20) / (length * (sizeof(T) + sizeof(I)))), base(base), entries(0) {
-    values = buffer<T>(int64_t(rows) * length, 0.01);
+  band(I length, I base, bool mixed = false)
+      : rows((256 << 20) / (length * (sizeof(T) + sizeof(I)))), base(base), entries(0) {
+    values = buffer<T>(int64_t(rows) * length * 2, 0.01);
     // Not a power of two away from the values: some processors take such addresses for one.
-    columns = {new I[int64_t(rows) * length + (1 << 18)], std::default_delete<I[]>()};
+    columns = {new I[int64_t(rows) * length * 2 + (1 << 18)], std::default_delete<I[]>()};
     pointers = {new I[rows + 1], std::default_delete<I[]>()};
     uint64_t state = 1;
     for (I i = 0; i < rows; ++i) {
       pointers.get()[i] = entries + base;
       I column = std::max<I>(0, i - 40 * length);
-      for (I p = 1; p < length && column < i; ++p) {
+      state = state * 6364136223846793005u + 1442695040888963407u;
+      const I count = mixed ? length / 2 + I((state >> 33) % (length + 1)) : length;
+      for (I p = 1; p < count && column < i; ++p) {
         state = state * 6364136223846793005u + 1442695040888963407u;
         columns.get()[entries++] = column + base;
         column += 1 + (state >> 33) % 79;

@@ -24,6 +24,10 @@ struct row_sum {
   bool neighbours = false;     // the last four partial sums meet as (0 + 1) + (2 + 3)
 
   constexpr int smallest() const { return group ? group : block; }
+  // All products of rows that are shorter than a block are rounded, or, without groups, of any row.
+  constexpr bool rounds_short_rows() const {
+    return rounded_rest && (group || rounded_blocks) && !last_first && apart < 0;
+  }
 };
 
 // `count` partial sums of S: numbers, several to a register, or whole registers that hold a number for each of several

@@ -1,6 +1,7 @@
 // Products that finish one element of y a row: general matrices and triangles.
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
+#include "spblas/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -9,34 +10,58 @@ template <class T> struct scaling {
   T alpha, beta;
 
   // How the scaled sum and the scaled y meet: either the second product is fused or the first.
-  template <bool fuses_sum> ZELK_INLINE void put(T sum, unaligned<T> &y) const {
+  template <bool fuses_sum, class V> ZELK_INLINE void put(V sum, T *y) const {
+    const V a = broadcast<V>(alpha), b = broadcast<V>(beta);
     if (beta == 0)
-      y = alpha * sum;
+      store(y, a * sum);
     else if (fuses_sum)
-      y = fma<T>(alpha, sum, beta * y);
+      store(y, fma(a, sum, b * load<V>(y)));
     else
-      y = fma<T>(beta, y, alpha * sum);
+      store(y, fma(b, load<V>(y), a * sum));
   }
 };
 
 // Doubles with 32-bit indices have two orders for general matrices.
 template <member me> inline constexpr bool picks = picks_order(me, wide_index);
 
-// The rows first to last, one-based.
-template <member me, row_sum how, class T>
-static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
-  constexpr bool is_general = me.kind == matrix_kind::general;
-  using terms_type = row_terms<T, is_general ? part::all : read_part(me)>;
-  for (int64_t i = int64_t(first) - 1; i < last; ++i) {
+template <member me> inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
+template <member me> inline constexpr bool fuses_sum = me.kind == matrix_kind::general && !picks<me>;
+
+// The rows i to end - 1, one by one.
+template <member me, row_sum how, class T> __attribute__((noinline)) static void
+multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
+  for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
-    const terms_type terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
+    const row_terms<T, used_part<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
     a.prefetch_behind(row);
     T sum;
     if constexpr (me.is_unit())
       sum = sum_row<how>(row.begin, row.end, terms, T(anywhere(x)[i]));
     else
       sum = sum_row<how>(row.begin, row.end, terms);
-    scale.template put<is_general && !picks<me>>(sum, anywhere(y)[i]);
+    scale.template put<fuses_sum<me>>(sum, y + i);
+  }
+}
+
+// The rows first to last, one-based.
+template <member me, row_sum how, class T>
+static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
+  short_rows<how, used_part<me>, T> few;
+  for (int64_t i = int64_t(first) - 1; i < last;) {
+    const int64_t end = std::min<int64_t>(i + few.rows, last);
+    if (end - i < few.rows || !few.take(a, i, anywhere(x - a.first_column))) {
+      multiply_in_turn<me, how>(i, end, a, scale, x, y);
+      i = end;
+      continue;
+    }
+    for (int r = 0; r < few.rows; r += few.width, i += few.width) {
+      reg<T> sums;
+      if constexpr (me.is_unit())
+        sums = few.sums(r, load<reg<T>>(x + i));
+      else
+        sums = few.sums(r);
+      scale.template put<fuses_sum<me>>(sums, y + i);
+    }
   }
 }
 

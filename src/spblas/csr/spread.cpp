@@ -3,6 +3,7 @@
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
 #include "spblas/scale.h"
+#include "spblas/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -62,6 +63,32 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
   }
 }
 
+// The rows i to end - 1, one by one.
+template <member me, class T> __attribute__((noinline)) static void
+spread_in_turn(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const unaligned<T> *x, unaligned<T> *y) {
+  for (; i < end; ++i) {
+    const csr_row<T> row = a.row(i);
+    a.prefetch_behind(row);
+    const index_t own = i + a.first_column;
+    if constexpr (!me.is_transposed()) {
+      add_mirrored_row<me>(row, own, alpha, x, y);
+    } else {
+      const T scaled_x = alpha * x[own];
+      for (int64_t p = row.begin; p < row.end; ++p) add_product<T>(y[row.columns[p]], scaled_x, row.value(p), false);
+    }
+  }
+}
+
+// Adds factor * value to y at the entry's column, for all entries of a run of rows in one loop, so that no branch
+// depends on where a row ends. `factors` holds one an entry.
+template <class T>
+__attribute__((noinline)) static void scatter(const row_run<T> &run, const T *factors, unaligned<T> *y) {
+  const auto *values = anywhere(run.values);
+  const auto *columns = run.columns;
+  const int64_t count = run.count;
+  for (int64_t p = 0; p < count; ++p) add_product<T>(y[columns[p]], factors[p], values[p], false);
+}
+
 template <member me, class T>
 static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_matrix<T> a, const T *x, T *y, T beta) {
   scale_all(k, beta, y);
@@ -70,16 +97,20 @@ static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_
   const int64_t origin = int64_t(a.first_column) + (from_first ? first - 1 : 0);
   const auto *stored_x = anywhere(x - origin);
   auto *stored_y = anywhere(y - origin);
-  for (int64_t i = int64_t(first) - 1; i < last; ++i) {
-    const csr_row<T> row = a.row(i);
-    a.prefetch_behind(row);
-    const index_t own = i + a.first_column;
-    if constexpr (!me.is_transposed()) {
-      add_mirrored_row<me>(row, own, alpha, stored_x, stored_y);
-    } else {
-      const T scaled_x = alpha * stored_x[own];
-      for (int64_t p = row.begin; p < row.end; ++p)
-        add_product<T>(stored_y[row.columns[p]], scaled_x, row.value(p), false);
+  if constexpr (!me.is_transposed()) {
+    spread_in_turn<me, T>(int64_t(first) - 1, last, alpha, a, stored_x, stored_y);
+  } else {
+    row_run<T> run;
+    T factors[run.room];
+    for (int64_t i = int64_t(first) - 1; i < last;) {
+      const int64_t end = std::min<int64_t>(i + run.rows, last);
+      if (end - i == run.rows && run.find(a, i, run.longest) && !run.is_even) {
+        run.for_entries(factors, [=](int r) { return alpha * stored_x[i + r + a.first_column]; });
+        scatter<T>(run, factors, stored_y);
+      } else {
+        spread_in_turn<me, T>(i, end, alpha, a, stored_x, stored_y);
+      }
+      i = end;
     }
   }
 }

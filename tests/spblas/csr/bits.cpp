@@ -16,14 +16,20 @@ template <class T> struct entry {
 };
 template <class T> using row_of = std::vector<entry<T>>;
 
-// A square matrix whose rows all have the same length, small enough off the diagonal for solves to stay finite.
+// A square matrix whose rows all have the same length, or any length up to it, small enough off the diagonal for solves
+// to stay finite.
 static constexpr int64_t order = 131;
 template <class T> struct rough_matrix {
   sparse_matrix<T> a;
   std::vector<row_of<T>> rows;
-  rough_matrix(int64_t length, int base, bool sorted)
-      : a(draw<T>({.rows = order, .columns = order, .base = base, .sorted = sorted, .every_row = length}, length,
-                  true)),
+  rough_matrix(int64_t length, int base, bool sorted, bool even)
+      : a(draw<T>({.rows = order,
+                   .columns = order,
+                   .most = length,
+                   .base = base,
+                   .sorted = sorted,
+                   .every_row = even ? length : -1},
+                  length, true)),
         rows(order) {
     for (int64_t i = 0; i < order; ++i) {
       for (int64_t p = a.pointers[i] - base; p < a.pointers[i + 1] - base; ++p) {
@@ -39,7 +45,7 @@ template <class T> struct rough_matrix {
 template <class T, class Work> void for_lengths(int base, bool sorted, const Work &work) {
   for (int64_t length : {1, 2, 3, 4, 5, 7, 8, 9, 11, 15, 16, 17, 31, 33, 38, 63, 64, 65, 70, 79, 130}) {
     SCOPED_TRACE(length);
-    work(rough_matrix<T>(length, base, sorted));
+    for (bool even : {true, false}) work(rough_matrix<T>(length, base, sorted, even));
   }
 }
 

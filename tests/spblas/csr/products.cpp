@@ -11,9 +11,9 @@ static bool reads_everything(member m) {
   return m.kind == matrix_kind::skew || (m.kind == matrix_kind::symmetric && m.is_unit() && m.base == 0);
 }
 
-// A square matrix with rows of 0 to 140 entries, in any order and on both sides of the diagonal.
-template <class T> sparse_matrix<T> draw_for(member m) {
-  sparse_matrix<T> a = draw<T>({.rows = 150, .columns = 150, .most = 140, .base = m.base, .has_diagonal = false}, 7);
+// A square matrix with rows of 0 to `most` entries, in any order and on both sides of the diagonal.
+template <class T> sparse_matrix<T> draw_for(member m, int64_t most) {
+  sparse_matrix<T> a = draw<T>({.rows = 150, .columns = 150, .most = most, .base = m.base, .has_diagonal = false}, 7);
   if (!reads_everything(m)) poison_unused(a, m);
   return a;
 }
@@ -38,8 +38,8 @@ template <class T> static const run<T> runs[] = {{2, -3, 0}, {-1, T(-0.0), 0}, {
 
 template <class T> std::vector<T> old_y(int64_t n, T beta) { return beta == 0 ? nans<T>(n) : whole_numbers<T>(n, 3); }
 
-template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARGS(index_t, T)) {
-  const sparse_matrix<T> a = draw_for<T>(me);
+template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARGS(index_t, T), int64_t most) {
+  const sparse_matrix<T> a = draw_for<T>(me, most);
   const index_t n = a.rows;
   const bool spreads = me.is_transposed() || me.kind == matrix_kind::symmetric || me.kind == matrix_kind::skew;
   const bool from_first = me.kind == matrix_kind::symmetric && !me.is_lower() && !me.is_unit();
@@ -73,7 +73,7 @@ template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
 }
 
 template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS(index_t, T)) {
-  const sparse_matrix<T> a = draw_for<T>(me);
+  const sparse_matrix<T> a = draw_for<T>(me, 140);
   const index_t n = a.rows;
   const std::vector<T> x = whole_numbers<T>(n, 2);
   for (auto [alpha, beta, odd] : runs<T>) {
@@ -90,7 +90,7 @@ template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS
 #define CHECK_MVOUT_PAR(T, name)                                                                                       \
   {                                                                                                                    \
     SCOPED_TRACE(#name);                                                                                               \
-    check_ranges<T>(member_named(#name), ZELK_SPBLAS(name##__mvout_par));                                              \
+    for (int64_t most : {12, 140}) check_ranges<T>(member_named(#name), ZELK_SPBLAS(name##__mvout_par), most);         \
   }
 #define CHECK_MVOUT_SEQ(T, name)                                                                                       \
   {                                                                                                                    \

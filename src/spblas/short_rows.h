@@ -1,0 +1,260 @@
+// The sums of several short rows at once, one a lane, so that no branch depends on the length of a single row. They are
+// what sum_row gives, bit for bit.
+#pragma once
+
+#include "spblas/row_terms.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// Four elements of as many rows as T has lanes: lane r of column l becomes element l of row r.
+template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[rows], reg<T, rows> (&column)[4]) {
+  if constexpr (rows == 8) {
+    reg<T> low[2], high[2];
+#pragma GCC unroll 2
+    for (int i = 0; i < 2; ++i) {
+      const auto a = join(row[2 * i], row[2 * i + 4]), b = join(row[2 * i + 1], row[2 * i + 5]);
+      low[i] = __builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13);
+      high[i] = __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15);
+    }
+    column[0] = __builtin_shufflevector(low[0], low[1], 0, 1, 8, 9, 4, 5, 12, 13);
+    column[1] = __builtin_shufflevector(low[0], low[1], 2, 3, 10, 11, 6, 7, 14, 15);
+    column[2] = __builtin_shufflevector(high[0], high[1], 0, 1, 8, 9, 4, 5, 12, 13);
+    column[3] = __builtin_shufflevector(high[0], high[1], 2, 3, 10, 11, 6, 7, 14, 15);
+  } else {
+    const auto a = __builtin_shufflevector(row[0], row[2], 0, 1, 4, 5),
+               b = __builtin_shufflevector(row[1], row[3], 0, 1, 4, 5);
+    const auto c = __builtin_shufflevector(row[0], row[2], 2, 3, 6, 7),
+               d = __builtin_shufflevector(row[1], row[3], 2, 3, 6, 7);
+    column[0] = __builtin_shufflevector(a, b, 0, 4, 2, 6);
+    column[1] = __builtin_shufflevector(a, b, 1, 5, 3, 7);
+    column[2] = __builtin_shufflevector(c, d, 0, 4, 2, 6);
+    column[3] = __builtin_shufflevector(c, d, 1, 5, 3, 7);
+  }
+}
+
+// A few rows of which each begins where the one before ends, none of them long.
+template <class T> struct row_run {
+  static constexpr int width = 32 / sizeof(T), rows = 4 * width;
+  static constexpr int longest = 63, mean = 5 * width;
+  // For an array with an item an entry, and what is written behind it.
+  static constexpr int room = rows * mean + 80;
+
+  int32_t at[rows], lengths[rows];
+  const T *values;
+  const unaligned<index_t> *columns;
+  int64_t count;
+  int64_t reach; // no row is longer
+  bool is_even;  // all are equally long
+
+  // Looks at the rows from row i on. Returns false if they aren't such a run.
+  ZELK_INLINE bool find(const csr_matrix<T> &a, int64_t i, int longest) {
+    using I = reg<index_t>;
+    constexpr int w = lanes<I>;
+    const index_t origin = a.begins[i];
+    count = int64_t(a.ends[i + rows - 1]) - origin;
+    if (uint64_t(count) > uint64_t(rows * mean)) return false;
+    const I first = I{} + index_t(a.ends[i] - origin);
+    I bad{}, seen{}, uneven{};
+#pragma GCC unroll 8
+    for (int r = 0; r < rows; r += w) {
+      const I begin = load<I>(a.begins + i + r), length = load<I>(a.ends + i + r) - begin;
+      store(at + r, __builtin_convertvector(begin - origin, reg<int32_t, w>));
+      store(lengths + r, __builtin_convertvector(length, reg<int32_t, w>));
+      const int64_t next = i + std::max(r, 1);
+      bad |= (load<I>(a.ends + next - 1) ^ load<I>(a.begins + next)) | I((length < 0) | (length > longest));
+      seen |= length;
+      uneven |= length ^ first;
+    }
+    if (!_mm256_testz_si256(__m256i(bad), __m256i(bad))) return false;
+    is_even = _mm256_testz_si256(__m256i(uneven), __m256i(uneven));
+    reach = 0;
+#pragma GCC unroll 8
+    for (int l = 0; l < w; ++l) reach |= seen[l];
+    values = a.values + origin;
+    columns = a.columns + origin;
+    return true;
+  }
+
+  // Gives every entry what of(r) says of its row r. Each row writes as much as the longest may need, and the next one
+  // writes over the rest.
+  template <class E, class Of> ZELK_INLINE void for_entries(E *items, const Of &of) const {
+    for (int r = 0; r < rows; ++r) {
+      const auto item = broadcast<reg<E>>(of(r));
+      for (int64_t p = 0; p < reach; p += lanes<reg<E>>) store(items + at[r] + p, item);
+    }
+  }
+};
+
+// The sums of a run of rows. Their entries are collected first, all in one go, with the elements of x that they meet.
+template <row_sum how, part which, class T> struct short_rows {
+  using V = reg<T>;
+  using word = std::conditional_t<sizeof(T) == 8, int64_t, int32_t>;
+  static constexpr int width = lanes<V>, rows = row_run<T>::rows;
+  static constexpr int group = how.smallest();                  // entries that are added at once
+  static constexpr bool has_products = how.rounds_short_rows(); // the factors aren't needed
+  static constexpr int longest = how.group ? std::min(how.block - 1, 63) : 63;
+  static constexpr int room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing
+
+  row_run<T> run;
+  T values[room];
+  T factors[has_products ? 1 : room];
+  index_t diagonals[which == part::all ? 1 : room]; // for every entry, its row's own column
+
+  short_rows() {
+    for (int i = blank; i < room; ++i) {
+      values[i] = T(-0.0);
+      if constexpr (!has_products) factors[i] = 1;
+    }
+  }
+
+  template <class R>
+  ZELK_INLINE void collect(const T *from, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
+    R value = load<R>(from + p), factor;
+    if constexpr (lanes<R> == 1)
+      factor = x[indices[p]];
+    else
+      factor = gather<part::all, R>(x, indices + p, 0);
+    if constexpr (has_products) value *= factor;
+    if constexpr (which != part::all) {
+      if constexpr (lanes<R> == 1) {
+        if (!lies_in<which>(index_t(indices[p]), diagonals[p])) value = R(-0.0), factor = 1;
+      } else {
+        const index_t *own = diagonals + p;
+        const auto inside = words_where<which, T, width>(
+            indices + p, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
+        value = inside ? value : broadcast<R>(T(-0.0));
+        factor = inside ? factor : broadcast<R>(1);
+      }
+    }
+    store(values + p, value);
+    if constexpr (!has_products) store(factors + p, factor);
+  }
+
+  // Takes the rows from row i on. Returns false if it is better to take them one by one: they are long, or don't follow
+  // each other, or they are equally long, so that branches are foreseen.
+  __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
+    if (!run.find(a, i, longest) || (run.is_even && !(has_products && width == 8))) return false;
+    if constexpr (which != part::all)
+      run.for_entries(diagonals, [=](int r) { return index_t(i + r + a.first_column); });
+    const int64_t count = run.count;
+    const T *from = run.values;
+    const auto *indices = run.columns;
+    if (count < width) {
+      for (int64_t p = 0; p < count; ++p) collect<T>(from, indices, x, p);
+      return true;
+    }
+    for (int64_t p = 0; p < count - width; p += width) {
+      __builtin_prefetch(from + p + 320);
+      __builtin_prefetch(indices + p + 320);
+      collect<V>(from, indices, x, p);
+    }
+    collect<V>(from, indices, x, count - width);
+    return true;
+  }
+
+  template <bool rounded, class R> static ZELK_INLINE R plus_product(R sum, R value, R factor) {
+    if constexpr (has_products)
+      return sum + value;
+    else
+      return rounded ? sum + value * factor : fma(value, factor, sum);
+  }
+
+  // Entries of as many rows as there are lanes, from positions `from` on, in columns. What isn't used adds nothing.
+  struct terms {
+    V value[4], factor[4];
+  };
+  ZELK_INLINE terms load_terms(const int32_t (&from)[width]) const {
+    reg<T, 4> value[width], factor[width];
+#pragma GCC unroll 8
+    for (int r = 0; r < width; ++r) {
+      value[r] = load<reg<T, 4>>(values + from[r]);
+      if constexpr (!has_products) factor[r] = load<reg<T, 4>>(factors + from[r]);
+    }
+    terms t;
+    to_columns<T, width>(value, t.value);
+    if constexpr (!has_products) to_columns<T, width>(factor, t.factor);
+    return t;
+  }
+
+  // The sums of the rows `first` to first + width - 1 of the run.
+  template <class... Start> ZELK_INLINE V sums(int first, Start... start) const {
+    using counts = reg<int32_t, width>;
+    const counts length = load<counts>(run.lengths + first), grouped = length & -group;
+    int32_t most = 0, from[width], ends[width];
+    store(ends, load<counts>(run.at + first) + grouped);
+#pragma GCC unroll 8
+    for (int r = 0; r < width; ++r) most = std::max(most, grouped[r]);
+    auto begin = [&](int r, int32_t p) {
+      const int32_t next = run.at[first + r] + p;
+      return next < ends[r] ? next : blank;
+    };
+    V sum{};
+    if constexpr (how.sums == 1) {
+      for (int32_t p = 0; p < most; p += group) {
+#pragma GCC unroll 8
+        for (int r = 0; r < width; ++r) from[r] = begin(r, p);
+        const terms t = load_terms(from);
+#pragma GCC unroll 4
+        for (int l = 0; l < 4; ++l) sum = plus_product<how.rounded_blocks>(sum, t.value[l], t.factor[l]);
+      }
+    } else {
+      using G = reg<T, group>;
+      G lane[width];
+#pragma GCC unroll 8
+      for (G &l : lane) l = G{};
+      for (int32_t p = 0; p < most; p += group) {
+#pragma GCC unroll 8
+        for (int r = 0; r < width; ++r) {
+          const int32_t q = begin(r, p);
+          if constexpr (has_products)
+            lane[r] += load<G>(values + q);
+          else
+            lane[r] = fma(load<G>(values + q), load<G>(factors + q), lane[r]);
+        }
+      }
+      reg<T, 4> four[width];
+#pragma GCC unroll 8
+      for (int r = 0; r < width; ++r) {
+        if constexpr (group == 8)
+          four[r] = fold(lane[r]);
+        else
+          four[r] = lane[r];
+      }
+      V column[4];
+      to_columns<T, width>(four, column);
+      sum = how.neighbours ? (column[0] + column[1]) + (column[2] + column[3])
+                           : (column[0] + column[2]) + (column[1] + column[3]);
+    }
+    using words = reg<word, width>;
+    if constexpr (sizeof...(start) > 0)
+      sum = __builtin_convertvector(grouped, words) > 0 ? (start + ... + sum) : (start, ...);
+
+    // the single entries
+    const words rest = __builtin_convertvector(length - grouped, words);
+    V apart{};
+#pragma GCC unroll 2
+    for (int done = 0; done < group - 1; done += 4) {
+#pragma GCC unroll 8
+      for (int r = 0; r < width; ++r) from[r] = ends[r] + done;
+      terms t = load_terms(from);
+      const int some = std::min(4, group - 1 - done);
+#pragma GCC unroll 4
+      for (int l = 0; l < some; ++l) {
+        t.value[l] = rest > done + l ? t.value[l] : broadcast<V>(T(-0.0));
+        if constexpr (!has_products) t.factor[l] = rest > done + l ? t.factor[l] : broadcast<V>(1);
+      }
+#pragma GCC unroll 4
+      for (int k = 0; k < some; ++k) {
+        const int l = how.last_first ? some - 1 - k : k;
+        if constexpr (how.apart >= 0)
+          apart = l < how.apart ? plus_product<true>(apart, t.value[l], t.factor[l])
+                                : plus_product<false>(apart, t.value[l], t.factor[l]);
+        else
+          sum = plus_product<how.rounded_rest>(sum, t.value[l], t.factor[l]);
+      }
+    }
+    return how.apart >= 0 ? apart + sum : sum;
+  }
+};
+
+} // namespace zelk::ZELK_WIDTH
