@@ -64,6 +64,9 @@ template <class Record> static bool allocate_arrays(Record *&record, index_t *&s
   return false;
 }
 
+// Whether a layout that stores `stored` elements for `used` ones is worth having.
+static bool worth_filling_up(int64_t used, int64_t stored) { return stored - used <= used / 8; }
+
 // ---- slices ----
 
 struct slice_plan {
@@ -87,7 +90,7 @@ static slice_plan plan_slices(const sparse_matrix_data &m) {
       suits = shortest > 0 || longest == 0;
       stored += longest * height;
     }
-    if (suits && used > 0 && stored - used <= used / 8 && stored <= std::numeric_limits<index_t>::max())
+    if (suits && used > 0 && worth_filling_up(used, stored) && stored <= std::numeric_limits<index_t>::max())
       return {height, stored};
   }
   return {};
@@ -176,16 +179,17 @@ struct tile_diagonals {
   }
 };
 
-// The entries that tiles would have, or 0 if they don't suit the matrix.
+// The entries that tiles would have, or 0 if they don't suit the matrix. In narrow ones most diagonals leave it soon.
 static int64_t count_diagonals(const sparse_matrix_data &m, int64_t tiles) {
-  int64_t count = 0;
-  if (m.cols < tile_rows) return 0;
+  int64_t count = 0, used = 0, stored = 0;
   for (int64_t t = 0; t < tiles; ++t) {
     const tile_diagonals tile(m, t);
     if (!tile.whole()) return 0;
+    for (int64_t r = 0; r < tile.rows; ++r) used += entries_of(m, tile.first + r).count();
+    stored += tile.count() * tile.rows;
     count += tile.count();
   }
-  return count;
+  return worth_filling_up(used, stored) ? count : 0;
 }
 
 static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_data &dia) {

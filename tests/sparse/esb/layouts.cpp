@@ -19,7 +19,7 @@ template <class T> static dense_matrix<T> even_rows(index_t rows, index_t cols, 
         a(i, j) = element<T>(1 + random.below(4), -1);
       continue;
     }
-    for (index_t left = length + (i % 16 == 3); left > 0;) {
+    for (index_t left = std::min(length + (i % 16 == 3), cols); left > 0;) {
       T &x = a(i, random.below(cols));
       if (!same_bits(x, T{})) continue;
       x = element<T>(1 + random.below(4), random.below(3));
@@ -71,6 +71,7 @@ TEST(sparse_layouts, multiply_like_the_matrix) {
     const request requests[] = {{40, 40, 5, true, false, 0},   {43, 60, 4, true, false, 0},
                                 {60, 57, 9, true, false, 0},   {40, 40, 12, false, false, 8},
                                 {77, 31, 15, false, false, 8}, {41, 41, 9, true, true, 8},
+                                {64, 9, 9, false, false, 8}, // short diagonals
                                 {20, 20, 12, false, true, 4}};
     for (const request &r : requests) {
       const dense_matrix<T> a = even_rows<T>(r.rows, r.cols, r.length, r.diagonals);
