@@ -1,4 +1,5 @@
-// Level-1 BLAS against the traffic that it must cause: in the first cache (16 KB) and beyond all caches.
+// Level-1 BLAS against the traffic that it must cause: in a short call (512 bytes), in the first cache (16 KB) and
+// beyond all caches.
 #include "zelk_avx2/level1.h"
 #include "bench/support/limits.h"
 
@@ -61,7 +62,12 @@ template <class R, class T> static void norm(benchmark::State &state, R(*kernel)
 }
 
 template <class Run, class Kernel> static void add(const char *name, Run run, Kernel kernel) {
-  benchmark::RegisterBenchmark(name, run, kernel)->Arg(16 << 10)->Arg(256 << 20)->UseManualTime()->Iterations(12);
+  benchmark::RegisterBenchmark(name, run, kernel)
+      ->Arg(512)
+      ->Arg(16 << 10)
+      ->Arg(256 << 20)
+      ->UseManualTime()
+      ->Iterations(12);
 }
 
 [[maybe_unused]] static const bool added = [] {

@@ -1,8 +1,8 @@
 // What the kernels ask about the processor: each answer can be set.
 #include <cpuid.h>
-#include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <climits>
 
@@ -33,10 +33,24 @@ int zelk_serv_cpuisqrv() { return answer(ZELK_CORE_CPU_IS_QRV, 0); }
 int zelk_serv_cpuisvzk() { return answer(ZELK_CORE_CPU_IS_SVZK, 0); }
 int zelk_serv_cpuisbulldozer() { return answer(ZELK_CORE_CPU_IS_BULLDOZER, 0); }
 
+// As the processor describes the caches of one core. The C library may answer with the sum over all of them.
+static std::array<int64_t, 3> cache_sizes() {
+  std::array<int64_t, 3> sizes = {};
+  for (unsigned leaf : {0x4u, 0x8000001Du}) { // each maker has its own
+    unsigned a, b, c, d;
+    for (int i = 0; __get_cpuid_count(leaf, i, &a, &b, &c, &d) && (a & 31); ++i) {
+      const unsigned level = a >> 5 & 7;
+      const bool holds_data = (a & 31) != 2;
+      if (holds_data && level >= 1 && level <= 3)
+        sizes[level - 1] = ((b >> 22) + 1) * ((b >> 12 & 1023) + 1) * ((b & 4095) + 1) * (int64_t(c) + 1);
+    }
+  }
+  return sizes;
+}
+
 int64_t zelk_serv_get_cache_size(int selector) {
-  static const int levels[] = {_SC_LEVEL1_DCACHE_SIZE, _SC_LEVEL2_CACHE_SIZE, _SC_LEVEL3_CACHE_SIZE};
-  if (selector < 0 || selector > 2) return 0;
-  return std::max(0L, sysconf(levels[selector]));
+  static const std::array<int64_t, 3> own = cache_sizes();
+  return selector >= 0 && selector < 3 ? own[selector] : 0;
 }
 
 int zelk_dft_kpxGetMaxCacheSizeB(int *bytes) {

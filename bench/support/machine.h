@@ -34,18 +34,18 @@ enum class traffic { reading, updating, copying };
 
 // A plain loop that moves `bytes` in all: an updated or copied byte counts twice, once read and once written.
 inline auto traffic_limit(traffic kind, double bytes) {
-  size_t n = size_t(bytes / sizeof(double) / (kind == traffic::reading ? 1 : 2)) / 16 * 16;
+  size_t n = size_t(bytes / sizeof(double) / (kind == traffic::reading ? 1 : 2)) / 32 * 32;
   auto from = buffer<double>(n + 16), to = buffer<double>(kind == traffic::copying ? n + 16 : 1);
   return [=] {
     using V = reg<double>;
     double *p = from.get();
     if (kind == traffic::reading) {
-      V s[4] = {};
-      for (size_t i = 0; i < n; i += 16) {
-#pragma GCC unroll 4
-        for (int j = 0; j < 4; ++j) s[j] += load<V>(p + i + 4 * j);
+      V s[8] = {}; // enough that loading is the limit, not adding
+      for (size_t i = 0; i < n; i += 32) {
+#pragma GCC unroll 8
+        for (int j = 0; j < 8; ++j) s[j] += load<V>(p + i + 4 * j);
       }
-      keep(s[0] + s[1] + s[2] + s[3]);
+      keep((s[0] + s[1] + s[2] + s[3]) + (s[4] + s[5] + s[6] + s[7]));
     } else if (kind == traffic::updating) {
       V one = broadcast<V>(1.0);
       asm("" : "+x"(one)); // the compiler must not see that nothing changes
@@ -54,9 +54,15 @@ inline auto traffic_limit(traffic kind, double bytes) {
         for (int j = 0; j < 4; ++j) store(p + i + 4 * j, load<V>(p + i + 4 * j) * one);
       }
       keep(*p);
-    } else {
+    } else if (bytes < 32 << 20) {
       std::memcpy(to.get(), p, n * sizeof(double));
       keep(*p);
+    } else { // from memory to memory: what is overwritten needn't be fetched first
+      for (size_t i = 0; i < n; i += 16) {
+#pragma GCC unroll 4
+        for (int j = 0; j < 4; ++j) stream(to.get() + i + 4 * j, load<V>(p + i + 4 * j));
+      }
+      _mm_sfence();
     }
   };
 }

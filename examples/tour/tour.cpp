@@ -23,9 +23,8 @@ int main() {
     const char *name;
     void (*visit)();
   } const stops[] = {
-      {"Vectors (level-1 BLAS)", tour_level1},
-      {"Matrix products", tour_gemm},
-      {"Copying, transposing and adding matrices", tour_trans},
+      {"Vectors (level-1 BLAS)", tour_level1}, {"Matrix products", tour_gemm},
+      {"Sparse matrices", tour_sparse},        {"Copying, transposing and adding matrices", tour_trans},
       {"Fourier transforms", tour_transforms},
   };
   for (const auto &stop : stops) {

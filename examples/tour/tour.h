@@ -23,5 +23,6 @@ void show_race(const char *what, double work, const char *unit, const Kernel &ke
 
 void tour_level1();
 void tour_gemm();
+void tour_sparse();
 void tour_trans();
 void tour_transforms();

@@ -8,6 +8,9 @@
 #include "kpx/kpx.h"
 #include "simd/reg.h"
 
+// The body of a loop, with its parameters, that the compiler must inline wherever it goes.
+#define ZELK_EACH(...) [&](__VA_ARGS__) __attribute__((always_inline))
+
 namespace zelk {
 
 template <class V> struct cnum {

@@ -1,5 +1,5 @@
 // Direct transforms of odd lengths, for primes that are too short for Bluestein's method. The tables come from plan.h,
-// the work buffer lies at a 16-byte boundary, and the destination may be the source.
+// the work buffer lies at a 32-byte boundary, and the destination may be the source.
 #pragma once
 
 #include "kpx/kpx.h"

@@ -11,6 +11,7 @@
 #include <bit>
 #include <cstdint>
 #include <cstring>
+#include <utility>
 
 #include "simd/element.h"
 
@@ -54,6 +55,10 @@ template <class V> ZELK_INLINE V load(const void *p) {
 }
 
 template <class V> ZELK_INLINE void store(void *p, V v) { std::memcpy(p, &v, sizeof v); }
+
+// Past the caches, to an aligned place, for a full register. _mm_sfence() follows the last one: other threads may read
+// the data as soon as the caller says so.
+template <class V> ZELK_INLINE void stream(void *p, V v) { _mm256_stream_si256(static_cast<__m256i *>(p), __m256i(v)); }
 
 namespace detail {
 // The window that starts at entry 8 - n has its first n words set.
@@ -140,14 +145,26 @@ template <class V> ZELK_INLINE V broadcast(lane_type<V> x) {
   }
 }
 
+namespace detail {
+template <auto pick, class V, int... lane> ZELK_INLINE auto pick_lanes(V a, V b, std::integer_sequence<int, lane...>) {
+  if constexpr (lanes<V> == 1)
+    return reg<V, 2>{a, b};
+  else if constexpr (sizeof...(lane) == 1)
+    return a[pick(0)];
+  else
+    return __builtin_shufflevector(a, b, pick(lane)...);
+}
+} // namespace detail
+
+// n lanes out of a and b, whose lanes are counted on from those of a: the i-th is lane pick(i).
+template <int n, auto pick, class V> ZELK_INLINE auto pick_lanes(V a, V b) {
+  return detail::pick_lanes<pick>(a, b, std::make_integer_sequence<int, n>{});
+}
+
 // The real parts of x with the imaginary parts of y.
 template <class V> ZELK_INLINE V combine_parts(V x, V y) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(x, y, 0, 9, 2, 11, 4, 13, 6, 15);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(x, y, 0, 5, 2, 7);
-  else
-    return V{x[0], y[1]};
+  constexpr int w = lanes<V>;
+  return pick_lanes<w, [](int i) { return i % 2 ? w + i : i; }>(x, y);
 }
 
 // a, b, a, b ...: one complex constant for every element of a register.
@@ -159,87 +176,57 @@ template <class V> ZELK_INLINE V broadcast_pair(lane_type<V> a, lane_type<V> b) 
 }
 
 template <class V> ZELK_INLINE auto low_half(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 0, 1, 2, 3);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 0, 1);
-  else
-    return v[0];
+  return pick_lanes<lanes<V> / 2, [](int i) { return i; }>(v, v);
 }
-
 template <class V> ZELK_INLINE auto high_half(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 4, 5, 6, 7);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 2, 3);
-  else
-    return v[1];
+  constexpr int half = lanes<V> / 2;
+  return pick_lanes<half, [](int i) { return half + i; }>(v, v);
 }
 
 // One register of two halves.
 template <class V> ZELK_INLINE auto join(V low, V high) {
-  if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7);
-  else if constexpr (lanes<V> == 2)
-    return __builtin_shufflevector(low, high, 0, 1, 2, 3);
+  return pick_lanes<2 * lanes<V>, [](int i) { return i; }>(low, high);
+}
+
+// The first halves of two full registers, and their second halves, in one register.
+template <class V> ZELK_INLINE V low_halves(V a, V b) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11);
   else
-    return reg<V, 2>{low, high};
+    return __builtin_shufflevector(a, b, 0, 1, 4, 5);
+}
+template <class V> ZELK_INLINE V high_halves(V a, V b) {
+  if constexpr (lanes<V> == 8)
+    return __builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15);
+  else
+    return __builtin_shufflevector(a, b, 2, 3, 6, 7);
 }
 
 // a[0], b[0], a[1], b[1] ...: a register twice as long.
 template <class V> ZELK_INLINE auto alternate(V a, V b) {
-  if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(a, b, 0, 4, 1, 5, 2, 6, 3, 7);
-  else if constexpr (lanes<V> == 2)
-    return __builtin_shufflevector(a, b, 0, 2, 1, 3);
-  else
-    return reg<V, 2>{a, b};
+  constexpr int w = lanes<V>;
+  return pick_lanes<2 * w, [](int i) { return i % 2 * w + i / 2; }>(a, b);
 }
 
 // Every second lane, from the first or from the second on.
 template <class V> ZELK_INLINE auto even_lanes(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 0, 2, 4, 6);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 0, 2);
-  else
-    return v[0];
+  return pick_lanes<lanes<V> / 2, [](int i) { return 2 * i; }>(v, v);
 }
 template <class V> ZELK_INLINE auto odd_lanes(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 1, 3, 5, 7);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 1, 3);
-  else
-    return v[1];
+  return pick_lanes<lanes<V> / 2, [](int i) { return 2 * i + 1; }>(v, v);
 }
 
 // (im, re) for every (re, im).
 template <class V> ZELK_INLINE V swap_pairs(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 1, 0, 3, 2, 5, 4, 7, 6);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 1, 0, 3, 2);
-  else
-    return __builtin_shufflevector(v, v, 1, 0);
+  return pick_lanes<lanes<V>, [](int i) { return i ^ 1; }>(v, v);
 }
 
 // (re, re) for every (re, im), and (im, im).
 template <class V> ZELK_INLINE V real_parts(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 0, 0, 2, 2, 4, 4, 6, 6);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 0, 0, 2, 2);
-  else
-    return __builtin_shufflevector(v, v, 0, 0);
+  return pick_lanes<lanes<V>, [](int i) { return i & ~1; }>(v, v);
 }
 template <class V> ZELK_INLINE V imaginary_parts(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 1, 1, 3, 3, 5, 5, 7, 7);
-  else if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 1, 1, 3, 3);
-  else
-    return __builtin_shufflevector(v, v, 1, 1);
+  return pick_lanes<lanes<V>, [](int i) { return i | 1; }>(v, v);
 }
 
 // ---- arithmetic with one rounding ----
@@ -267,9 +254,7 @@ template <class V> ZELK_INLINE V fma(V a, V b, V c) {
 
 // Subtracts b from the real parts of a and adds it to the imaginary ones.
 template <class V> ZELK_INLINE V add_alternating(V a, V b) {
-  if constexpr (sizeof(V) == 8)
-    return V{a[0] - b[0], a[1] + b[1]};
-  else if constexpr (sizeof(V) == 32 && lanes<V> == 4)
+  if constexpr (sizeof(V) == 32 && lanes<V> == 4)
     return V(_mm256_addsub_pd(__m256d(a), __m256d(b)));
   else if constexpr (sizeof(V) == 32)
     return V(_mm256_addsub_ps(__m256(a), __m256(b)));

@@ -25,18 +25,28 @@ template <class V> ZELK_INLINE lane_type<V> fold_neighbours(V v) {
     return ((v[0] + v[1]) + (v[4] + v[5])) + ((v[2] + v[3]) + (v[6] + v[7]));
 }
 
-// Runs: `registers` sums take the terms in turn. What is left over comes in runs of half the length, each starting at
-// the first sum again, at last with a part of a register. The sums meet at the end, the later half first.
-template <int registers, class V, class Add> ZELK_INLINE lane_type<V> sum_in_runs(int64_t n, const Add &add) {
-  constexpr int w = lanes<V>;
-  V sum[registers]; // cleared one by one, so that they never lie in memory
+namespace detail {
+// Clears the sums and lets them take the terms in turn, w at a time, while there are enough for all. Returns how many
+// terms were taken.
+template <int w, int registers, class S, class Add>
+ZELK_INLINE int64_t add_in_turn(S (&sum)[registers], int64_t n, const Add &add) {
 #pragma GCC unroll 16
-  for (V &s : sum) s = V{};
+  for (S &s : sum) s = S{}; // one by one, so that they never lie in memory
   int64_t i = 0;
   for (; n - i >= registers * w; i += registers * w) {
 #pragma GCC unroll 16
     for (int r = 0; r < registers; ++r) add(sum[r], i + r * w);
   }
+  return i;
+}
+} // namespace detail
+
+// Runs: `registers` sums take the terms in turn. What is left over comes in runs of half the length, each starting at
+// the first sum again, at last with a part of a register. The sums meet at the end, the later half first.
+template <int registers, class V, class Add> ZELK_INLINE lane_type<V> sum_in_runs(int64_t n, const Add &add) {
+  constexpr int w = lanes<V>;
+  V sum[registers];
+  int64_t i = detail::add_in_turn<w>(sum, n, add);
 #pragma GCC unroll 16
   for (int run = registers / 2; run > 0; run /= 2) {
     if (n - i < run * w) continue;
@@ -72,13 +82,7 @@ template <int last, class S, class Add> ZELK_INLINE auto finish_in_halves(S sum,
 template <int registers, int last, class S, class Add> ZELK_INLINE auto sum_in_halves(int64_t n, const Add &add) {
   constexpr int w = S::width;
   S sum[registers];
-#pragma GCC unroll 16
-  for (S &s : sum) s = S{};
-  int64_t i = 0;
-  for (; n - i >= registers * w; i += registers * w) {
-#pragma GCC unroll 16
-    for (int r = 0; r < registers; ++r) add(sum[r], i + r * w);
-  }
+  int64_t i = detail::add_in_turn<w>(sum, n, add);
 #pragma GCC unroll 16
   for (int half = registers / 2; half > 0; half /= 2) {
 #pragma GCC unroll 16
@@ -114,13 +118,7 @@ ZELK_INLINE T sum_in_blocks(int64_t n, const Block &block, const Tail &tail) {
 // Four sums take the terms in turn and meet crosswise, (0 + 2) + (1 + 3); the terms left over follow one by one.
 template <class S, class Add, class Tail> ZELK_INLINE S sum_in_four(int64_t n, const Add &add, const Tail &tail) {
   S sum[4];
-#pragma GCC unroll 4
-  for (S &s : sum) s = S{};
-  int64_t i = 0;
-  for (; n - i >= 4; i += 4) {
-#pragma GCC unroll 16
-    for (int j = 0; j < 4; ++j) add(sum[j], i + j);
-  }
+  int64_t i = detail::add_in_turn<1>(sum, n, add);
   S total = (sum[0] + sum[2]) + (sum[1] + sum[3]);
   for (; i < n; ++i) tail(total, i);
   return total;

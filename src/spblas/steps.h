@@ -25,6 +25,10 @@ template <class T> ZELK_INLINE element_register<T> to_register(T x) {
     return x;
 }
 
+// A single complex element in the low half of a register, where it takes fewer instructions, and back.
+ZELK_INLINE reg<float, 4> widen(reg<float, 2> v) { return reg<float, 4>(_mm_set_sd(std::bit_cast<double>(v))); }
+ZELK_INLINE reg<float, 2> narrow(reg<float, 4> v) { return std::bit_cast<reg<float, 2>>(reg<double, 2>(v)[0]); }
+
 // For complex elements: the sign of the real parts, or of the imaginary ones.
 template <class V> ZELK_INLINE V negate_real(V v) { return flip_signs(v, broadcast_pair<V>(-0.0, 0.0)); }
 template <class V> ZELK_INLINE V negate_imaginary(V v) { return flip_signs(v, broadcast_pair<V>(0.0, -0.0)); }
@@ -33,6 +37,8 @@ struct plain_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     if constexpr (!is_complex<T>)
       return rounded ? sum + a * x : fma(a, x, sum);
+    else if constexpr (sizeof(V) == 8)
+      return narrow(add<T, rounded>(widen(sum), widen(a), widen(x)));
     else if constexpr (rounded)
       return add_alternating(sum + real_parts(x) * a, imaginary_parts(x) * swap_pairs(a));
     else
@@ -61,6 +67,17 @@ struct conjugated_step {
     }
   }
 };
+
+// Adds p·q, rounded before it is added if it is complex: its products with the real part of p are fused onto the
+// others.
+template <class T, class V> ZELK_INLINE V add_whole_product(V sum, V p, V q) {
+  if constexpr (!is_complex<T>)
+    return fma(p, q, sum);
+  else if constexpr (sizeof(V) == 8)
+    return narrow(add_whole_product<T>(widen(sum), widen(p), widen(q)));
+  else
+    return sum + fma(real_parts(p), q, negate_real(imaginary_parts(p) * swap_pairs(q)));
+}
 
 // Adds p·q, of which the products with the real part of p are fused, the others rounded.
 template <class V> ZELK_INLINE V add_half_fused(V sum, V p, V q) {

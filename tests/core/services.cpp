@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <fstream>
 #include <limits>
 #include <string>
 #include <thread>
@@ -122,7 +123,15 @@ TEST(processor, answers_can_be_set_and_taken_back) {
 
   int largest;
   ASSERT_EQ(zelk_dft_kpxGetMaxCacheSizeB(&largest), 0);
-  for (int level : {0, 1, 2}) EXPECT_LE(zelk_serv_get_cache_size(level), largest);
+  for (int level : {0, 1, 2}) {
+    const int64_t size = zelk_serv_get_cache_size(level);
+    EXPECT_LE(size, largest);
+    // The system lists the first cache's two halves apart.
+    std::ifstream file("/sys/devices/system/cpu/cpu0/cache/index" + std::to_string(level ? level + 1 : 0) + "/size");
+    if (int64_t kilobytes; file >> kilobytes) {
+      EXPECT_EQ(size, kilobytes << 10) << "level " << level + 1;
+    }
+  }
 }
 
 template <class T, class Function> static void check_sincospi(Function sincospi) {

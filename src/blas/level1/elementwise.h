@@ -17,45 +17,76 @@ struct access {
 
 namespace detail {
 
-template <access how, class V, class Op> ZELK_INLINE void apply(void *x, void *y, const Op &op) {
+// Vectors of this many bytes come from memory, whatever the machine.
+inline constexpr int64_t beyond_caches = 16 << 20;
+
+template <access how, class V, bool streams = false, class Op> ZELK_INLINE void apply(void *x, void *y, const Op &op) {
   V vx{}, vy{};
   if constexpr (how.reads_x) vx = load<V>(x);
   if constexpr (how.reads_y) vy = load<V>(y);
   op(vx, vy);
   if constexpr (how.writes_x) store(x, vx);
-  store(y, vy);
+  if constexpr (streams)
+    stream(y, vy);
+  else
+    store(y, vy);
 }
 
-template <access how, class V, class Op> ZELK_INLINE void apply_part(void *x, void *y, int64_t count, const Op &op) {
-  V vx{}, vy{};
-  if constexpr (how.reads_x) vx = load_part<V>(x, count);
-  if constexpr (how.reads_y) vy = load_part<V>(y, count);
-  op(vx, vy);
-  if constexpr (how.writes_x) store_part(x, vx, count);
-  store_part(y, vy, count);
+// The last `count` numbers, fewer than V has lanes, in halving pieces down to one element. The next call finds them in
+// the pieces they were stored in: a masked load would have to wait until they reach the cache.
+template <access how, class V, int element, class R, class Op>
+ZELK_INLINE void apply_part(R *x, R *y, int64_t count, const Op &op) {
+  constexpr int half = lanes<V> / 2;
+  if constexpr (half >= element) {
+    using H = reg<R, half>;
+    if (count & half) {
+      apply<how, H>(x, y, op);
+      x += half;
+      y += half;
+    }
+    apply_part<how, H, element>(x, y, count, op);
+  }
 }
 
-// n real numbers on both sides. `unit` is the size of an element: a register must not begin inside one. The operation
-// comes by value, or its constants would be read again after every store.
-template <access how, class R, class Op> void walk_contiguous(int64_t n, R *x, R *y, size_t unit, const Op op) {
+// n real numbers on both sides, `element` of them in an element. The operation comes by value, or its constants would
+// be read again after every store.
+template <access how, int element, class R, class Op> void walk_contiguous(int64_t n, R *x, R *y, const Op op) {
   using V = reg<R>;
-  constexpr int w = lanes<V>;
-  size_t past = reinterpret_cast<uintptr_t>(y) % sizeof(V);
-  if (past != 0 && past % unit == 0 && n > w) { // stores that straddle cache lines cost twice
-    int64_t lead = (sizeof(V) - past) / sizeof(R);
-    apply_part<how, V>(x, y, lead, op);
+  constexpr int w = lanes<V>, pass = 4 * w, strip = 2048 / sizeof(R);
+  const auto passes = [&]<bool streams>(std::bool_constant<streams>, int64_t last) {
+    for (; n >= last + pass; n -= pass, x += pass, y += pass) {
+#pragma GCC unroll 4
+      for (int i = 0; i < pass; i += w) apply<how, V, streams>(x + i, y + i, op);
+    }
+  };
+  const size_t past = reinterpret_cast<uintptr_t>(y) % sizeof(V);
+  const bool can_align = past % (element * sizeof(R)) == 0; // a register must not begin inside an element
+  if (past != 0 && can_align && n >= pass) {                // stores that straddle cache lines cost twice
+    const int64_t lead = (sizeof(V) - past) / sizeof(R);
+    apply_part<how, V, element>(x, y, lead, op);
     x += lead;
     y += lead;
     n -= lead;
   }
-  for (; n >= 4 * w; n -= 4 * w, x += 4 * w, y += 4 * w) {
-    apply<how, V>(x, y, op);
-    apply<how, V>(x + w, y + w, op);
-    apply<how, V>(x + 2 * w, y + 2 * w, op);
-    apply<how, V>(x + 3 * w, y + 3 * w, op);
+  if (n * int64_t(sizeof(R)) >= beyond_caches) {
+    if constexpr (!how.reads_y) {
+      if (can_align) {
+        passes(std::true_type{}, 0); // y needn't be fetched only to be overwritten
+        _mm_sfence();
+      }
+    } else if constexpr (how.reads_x) {
+      // Memory serves two vectors in turn faster than at once.
+      while (n >= strip) {
+        for (R *of : {y, x}) {
+          for (int64_t i = 0; i < strip; i += 64 / sizeof(R)) _mm_prefetch(of + i, _MM_HINT_T0);
+        }
+        passes(std::false_type{}, n - strip);
+      }
+    }
   }
+  passes(std::false_type{}, 0);
   for (; n >= w; n -= w, x += w, y += w) apply<how, V>(x, y, op);
-  if (n > 0) apply_part<how, V>(x, y, n, op);
+  apply_part<how, V, element>(x, y, n, op);
 }
 
 } // namespace detail
@@ -67,7 +98,7 @@ template <access how, class T, class Op> void walk(int64_t n, T *x, int64_t incx
   using R = real_of<T>;
   if (n <= 0) return;
   if (incx == 1 && incy == 1) {
-    detail::walk_contiguous<how>(n * parts<T>, reinterpret_cast<R *>(x), reinterpret_cast<R *>(y), sizeof(T), op);
+    detail::walk_contiguous<how, parts<T>>(n * parts<T>, reinterpret_cast<R *>(x), reinterpret_cast<R *>(y), op);
     return;
   }
   x = first_element(x, n, incx);
@@ -88,6 +119,13 @@ template <class T> struct factor {
   }
   bool is(R value) const { return re == value && (!is_complex<T> || im == 0); }
 
+  // The factor itself for every element.
+  template <class V> ZELK_INLINE V repeated() const {
+    if constexpr (is_complex<T>)
+      return broadcast_pair<V>(re, im);
+    else
+      return broadcast<V>(re);
+  }
   // factor * x + sum, fused.
   template <class V> ZELK_INLINE V times_plus(V x, V sum) const {
     sum = fma(broadcast<V>(re), x, sum);

@@ -20,8 +20,10 @@ template <class T> static int64_t first_nan(int64_t n, const T *x, int64_t incx,
 template <class T, extremum which> static int64_t position(int64_t n, const T *x, int64_t incx) {
   if (n <= 0 || incx <= 0) return 0;
   if (n == 1) return 1;
-  const unsigned caller = _mm_getcsr();
-  _mm_setcsr(caller & ~_MM_EXCEPT_MASK);
+  // The search tells of NaNs by the flag of an invalid operation. Writing the register is slow, so it is only cleared
+  // when it was set; the other flags of the caller and the search join by themselves.
+  const unsigned before = _mm_getcsr();
+  if (before & _MM_EXCEPT_INVALID) _mm_setcsr(before & ~_MM_EXCEPT_INVALID);
   int64_t found;
   if (incx == 1) {
     // Chunk by chunk, so that the second look at the best one finds it in the first cache.
@@ -39,9 +41,11 @@ template <class T, extremum which> static int64_t position(int64_t n, const T *x
   } else {
     found = kernel_strided<T, which>(n, x, incx);
   }
-  const unsigned raised = _mm_getcsr();
-  _mm_setcsr(raised | (caller & _MM_EXCEPT_MASK));
-  if (raised & _MM_EXCEPT_INVALID) found = first_nan(n, x, incx, found);
+  const unsigned after = _mm_getcsr();
+  if (after & _MM_EXCEPT_INVALID)
+    found = first_nan(n, x, incx, found);
+  else if (before & _MM_EXCEPT_INVALID)
+    _mm_setcsr(after | _MM_EXCEPT_INVALID);
   return found + 1;
 }
 

@@ -5,9 +5,10 @@
 namespace zelk {
 
 template <class T> static void copy(int64_t n, const T *x, int64_t incx, T *y, int64_t incy) {
-  if (n <= 0) return;
-  if (incx == 1 && incy == 1) {
-    std::memmove(y, x, n * sizeof(T));
+  if (incx == 0 && incy == 1 && n > 0) { // one value everywhere
+    const factor<T> value(x);
+    walk<access{.reads_x = false, .reads_y = false}>(
+        n, y, incy, y, incy, [value]<class V>(V &, V &vy) { vy = value.template repeated<V>(); });
     return;
   }
   walk<access{.reads_y = false}>(n, const_cast<T *>(x), incx, y, incy, [](auto &vx, auto &vy) { vy = vx; });

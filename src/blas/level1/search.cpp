@@ -89,6 +89,7 @@ template <class T, extremum which> int64_t kernel_strided(int64_t n, const T *x,
     const real_of<T> m = magnitude(x + i * incx);
     // These comparisons stay silent on quiet NaNs.
     if (which == extremum::largest ? __builtin_isgreater(m, best) : __builtin_isless(m, best)) {
+      asm volatile(""); // Keeps the branch. Records are rare, and conditional moves would make a slow chain.
       best = m;
       index = i;
     }

@@ -10,7 +10,9 @@
 
 #include <algorithm>
 
+#include "kpx/radix/tabled.h"
 #include "kpx/radix/transform.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -27,14 +29,19 @@ template <class T> struct split_output { T *re, *im; };
 
 // Columns e, e + 1 ... of a row. The second group of a full register goes `apart` numbers behind the first.
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, cnum<reg<T>> x) {
-  store(out.to + 2 * e, join(low_half(x.re), low_half(x.im)));
-  store(out.to + 2 * e + apart, join(high_half(x.re), high_half(x.im)));
+  store(out.to + 2 * e, low_halves(x.re, x.im));
+  store(out.to + 2 * e + apart, high_halves(x.re, x.im));
 }
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
   store(out.to + 2 * e, join(x.re, x.im));
 }
-template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, inum<V> x) {
-  store(out.to + 2 * e, x.v);
+template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, inum<V> x) {
+  if (sizeof(V) < 32 || apart == group<T>) {
+    store(out.to + 2 * e, x.v);
+  } else {
+    store(out.to + 2 * e, low_half(x.v));
+    store(out.to + 2 * e + apart, high_half(x.v));
+  }
 }
 template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, cnum<V> x) {
   if constexpr (sizeof(V) == 32) {
@@ -46,8 +53,8 @@ template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t 
       a = __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13);
       b = __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15);
     }
-    store(out.to + 2 * e, join(low_half(a), low_half(b)));
-    store(out.to + 2 * e + lanes<V>, join(high_half(a), high_half(b)));
+    store(out.to + 2 * e, low_halves(a, b));
+    store(out.to + 2 * e + lanes<V>, high_halves(a, b));
   } else {
     store(out.to + 2 * e, alternate(x.re, x.im));
   }
@@ -93,17 +100,20 @@ ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
 }
 
 // The columns that C holds, from one record or, `apart` numbers from each other, two.
-template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
+// `in_halves` takes neighbours in two loads as well.
+template <class C, bool in_halves = false> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
   using T = typename C::real;
   using H = half_reg<T>;
-  if constexpr (std::is_same_v<C, cnum<reg<T>>>)
-    return {join(load<H>(p), load<H>(p + apart)), join(load<H>(p + group<T>), load<H>(p + group<T> + apart))};
-  else if constexpr (std::is_same_v<C, cnum<H>>)
+  if constexpr (std::is_same_v<C, cnum<reg<T>>>) {
+    const reg<T> a = load<reg<T>>(p), b = load<reg<T>>(p + apart);
+    return {low_halves(a, b), high_halves(a, b)};
+  } else if constexpr (std::is_same_v<C, cnum<H>>) {
     return {load<H>(p), load<H>(p + group<T>)};
-  else if constexpr (std::is_same_v<C, inum<reg<T>>>)
-    return {join(load<H>(p), load<H>(p + apart))};
-  else
+  } else if constexpr (std::is_same_v<C, inum<reg<T>>>) {
+    return {apart == group<T> && !in_halves ? load<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
+  } else {
     return {load<decltype(C::v)>(p)};
+  }
 }
 
 // ---- the radix of a pass ----
@@ -116,7 +126,7 @@ template <int n> struct fixed_radix {
 template <class T> struct any_radix {
   static constexpr int longest = 149;
   int length, twiddled_rows;
-  table_roots<T> roots;
+  root_table<T> roots;
   any_radix(int n, const void *direct_table) : length(n), twiddled_rows(n), roots(n, direct_table) {}
 };
 
@@ -127,28 +137,20 @@ static void with_radix(int32_t radix, const void *direct_table, const Pass &pass
   if (!found) pass(any_radix<T>(radix, direct_table));
 }
 
-template <int n, class F> ZELK_INLINE void for_rows(fixed_radix<n>, const F &f) {
+// The transform of the rows that get(r) reads; put(r, y) takes the results. All are read before the first is put.
+template <kpx_dir dir, int n, class Get, class Put>
+ZELK_INLINE void transform_rows(fixed_radix<n>, const Get &get, const Put &put) {
+  decltype(get(0)) x[n];
 #pragma GCC unroll 16
-  for (int r = 0; r < n; ++r) f(r);
-}
-template <class T, class F> ZELK_INLINE void for_rows(const any_radix<T> &radix, const F &f) {
-  int r = 0;
-  do f(r);
-  while (++r < radix.length);
-}
-
-template <kpx_dir dir, int n, class C> ZELK_INLINE void transform_rows(C (&x)[n], fixed_radix<n>) {
+  for (int r = 0; r < n; ++r) x[r] = get(r);
   transform<n, dir>(x);
+#pragma GCC unroll 16
+  for (int r = 0; r < n; ++r) put(r, x[r]);
 }
-template <kpx_dir dir, class T, class C> ZELK_INLINE void transform_rows(C *x, const any_radix<T> &radix) {
-  if constexpr (std::is_same_v<C, cnum<half_reg<T>>>) { // both parts fill one register
-    inum<reg<T>> pairs[any_radix<T>::longest];
-    for_rows(radix, [&](int r) { pairs[r] = {alternate(x[r].re, x[r].im)}; });
-    transform_odd<dir>(pairs, radix.roots);
-    for_rows(radix, [&](int r) { x[r] = {even_lanes(pairs[r].v), odd_lanes(pairs[r].v)}; });
-  } else {
-    transform_odd<dir>(x, radix.roots);
-  }
+template <kpx_dir dir, class T, class Get, class Put>
+ZELK_INLINE void transform_rows(const any_radix<T> &radix, const Get &get, const Put &put) {
+  halves<decltype(packed(get(0)))> work[root_table<T>::most_pairs];
+  transform_tabled_complex<dir>(radix.roots, work, get, put);
 }
 
 // ---- twiddled passes ----
@@ -174,9 +176,11 @@ template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE inum<V> pa
   constexpr bool single = sizeof(lane_type<V>) == 4;
   constexpr bool plain = std::is_same_v<Radix, any_radix<lane_type<V>>> || (single && dir == kpx_dir::fwd);
   const V across = swap_pairs(a.v) * imaginary_parts(w.v);
-  if constexpr (plain)
-    return {a.v * real_parts(w.v) + (dir == kpx_dir::fwd ? negate_real_parts(across) : negate_imaginary_parts(across))};
-  else if constexpr (single && sizeof(V) < 32)
+  if constexpr (plain && dir == kpx_dir::fwd)
+    return {add_alternating(V(a.v * real_parts(w.v)), across)};
+  else if constexpr (plain)
+    return {a.v * real_parts(w.v) + negate_imaginary_parts(across)};
+  else if constexpr (single && (joined || sizeof(V) < 32))
     return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
   else
     return twiddle<dir>(w, a);
@@ -191,18 +195,16 @@ template <class T, class Out> struct pass_data {
 
 // The butterfly of as many columns as C holds, from column j of the block that begins at element `at`. Full registers
 // take two records, `apart` numbers from each other, of the data and of the twiddles. All inputs are read before the
-// first output is written: a pass may work in place.
-template <kpx_dir dir, class C, bool joined = false, class Radix, class T, class Out>
+// first output is written: a pass may work in place. Column 0 of an odd number isn't twiddled.
+template <kpx_dir dir, class C, bool joined = false, bool twiddled = true, class Radix, class T, class Out>
 ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
                                    int64_t apart = 0, int64_t twiddles_apart = 0) {
   constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
-  constexpr bool one_column = std::is_same_v<C, inum<reg<T, 2>>>;
   constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
   constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
-  C x[Radix::longest];
-  const auto twiddle_at = ZELK_EACH(r) {
-    if constexpr (fixed || parts || one_column) {
+  const auto twiddle_at = ZELK_EACH(int r) {
+    if constexpr (fixed || parts || !twiddled) {
       return columns_at<C>(twiddles + (r - fixed) * record, twiddles_apart);
     } else { // the table has column after column
       const interleaved_source<T> row{twiddles + r * record};
@@ -213,16 +215,17 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
         return C{join(one_at(row), one_at(row + n))};
     }
   };
-  const auto take = ZELK_EACH(r) {
-    x[r] = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
-    if constexpr (!one_column) { // that is column 0, whose twiddles are 1
-      if (r > 0) x[r] = pass_twiddle<Radix, dir, joined>(twiddle_at(r), x[r]);
-    }
+  const auto get = ZELK_EACH(int r) {
+    // Without registers to spare, the compiler would read a whole one again for every use.
+    constexpr bool in_halves = sizeof(T) == 8 && fixed && Radix::longest > 7;
+    const C x = columns_at<C, in_halves>(pass.src + 2 * (at + j + r * pass.m), apart);
+    if constexpr (twiddled)
+      return r > 0 ? pass_twiddle<Radix, dir, joined>(twiddle_at(r), x) : x;
+    else
+      return x;
   };
-  const auto give = ZELK_EACH(r) { put(pass.out, at + j + r * pass.m, apart, x[r]); };
-  for_rows(radix, take);
-  transform_rows<dir>(x, radix);
-  for_rows(radix, give);
+  const auto give = ZELK_EACH(int r, C y) { put(pass.out, at + j + r * pass.m, apart, y); };
+  transform_rows<dir>(radix, get, give);
 }
 
 // `blocks` blocks of m columns, all with the same twiddles.
@@ -231,90 +234,102 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
-  constexpr bool in_work = std::is_same_v<Out, work_output<T>>;
-  // A block of one group fills half a register: two blocks go together. Not where their last bits would differ.
-  constexpr bool join_blocks = in_work && (sizeof(T) == 8 || (Radix::longest != 3 && Radix::longest != 13));
+  constexpr int n = Radix::longest;
+  constexpr bool single = sizeof(T) == 4, in_work = std::is_same_v<Out, work_output<T>>;
+  // What fills half a register goes together with that of the next block. Not where the last bits would differ.
+  constexpr bool join_groups = in_work && (!single || (n != 3 && n != 13));
+  constexpr bool join_pairs = in_work && (!single || n == 3 || n == 11);
   const int column = 2 * radix.twiddled_rows; // a column's numbers in the table
   const int64_t size = radix.length * m;
   const pass_data<T, Out> pass{src, out, m, twiddles};
-  if (join_blocks && m == g) {
-    for (int32_t b = 0; b < blocks; b += 2) // the last one may go with itself
-      butterfly_columns<dir, full, true>(radix, pass, b * size, 0, b + 1 < blocks ? 2 * size : 0);
+  const auto for_two_blocks = ZELK_EACH(const auto &f) {
+    for (int32_t b = 0; b < blocks; b += 2) f(b * size, b + 1 < blocks ? 2 * size : 0); // the last one with itself
+  };
+  if (join_groups && m == g) {
+    for_two_blocks(
+        ZELK_EACH(int64_t at, int64_t apart) { butterfly_columns<dir, full, true>(radix, pass, at, 0, apart); });
     return;
   }
+  const bool grouped = kpx_grouped<T>(m), joined = join_pairs && !grouped && blocks > 1;
   for (int64_t at = 0; at < blocks * size; at += size) {
     int64_t j = 0;
-    if (kpx_grouped<T>(m)) {
+    if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
       if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
     } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
-      if (m % 2) butterfly_columns<dir, inum<reg<T, 2>>>(radix, pass, at, j++);
-      for (; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
-      if constexpr (sizeof(T) == 4) {
-        if (j < m) butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
+      if (m % 2 && (single || !joined)) butterfly_columns<dir, inum<reg<T, 2>>, false, false>(radix, pass, at, 0);
+      for (j = m % 2; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
+      if constexpr (single) {
+        if (j < m && !joined) butterfly_columns<dir, inum<half_reg<T>>>(radix, pass, at, j);
       }
+    }
+  }
+  if constexpr (join_pairs) {
+    if (joined && (single ? m & 2 : m % 2)) { // the last two columns, or column 0
+      for_two_blocks(ZELK_EACH(int64_t at, int64_t apart) {
+        butterfly_columns<dir, full_pairs, true, single>(radix, pass, at, single ? m - 2 : 0, apart);
+      });
     }
   }
 }
 
 // ---- first passes ----
 
-// x[q] holds output q of several transforms; the first `count` of them are written one behind the other, in the
-// working format of n.
-template <int n, class T>
-ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const inum<reg<T>> (&x)[n], int count) {
-  constexpr int together = 32 / (2 * sizeof(T)), records = 2 * n / group<T>;
-  half_reg<T> record[together][records];
-  if constexpr (sizeof(T) == 8) {
-#pragma GCC unroll 16
-    for (int q = 0; q < n; ++q) {
-      reg<T> v = x[q].v;
-      if constexpr (kpx_grouped<T>(n)) { // the real parts of q and q + 1, then their imaginary parts
-        const reg<T> a = x[q & ~1].v, b = x[q | 1].v;
-        v = q & 1 ? __builtin_shufflevector(a, b, 1, 5, 3, 7) : __builtin_shufflevector(a, b, 0, 4, 2, 6);
-      }
-      record[0][q] = low_half(v);
-      record[1][q] = high_half(v);
-    }
-  } else if constexpr (kpx_grouped<T>(n)) {
-    const auto evens = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14); };
-    const auto odds = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15); };
-#pragma GCC unroll 16
-    for (int q = 0; q < n; q += 4) {
-      const reg<T> re[2] = {evens(x[q].v, x[q + 1].v), evens(x[q + 2].v, x[q + 3].v)};
-      const reg<T> im[2] = {odds(x[q].v, x[q + 1].v), odds(x[q + 2].v, x[q + 3].v)};
-      const reg<T> out[2][2] = {{evens(re[0], re[1]), evens(im[0], im[1])}, {odds(re[0], re[1]), odds(im[0], im[1])}};
-#pragma GCC unroll 16
-      for (int i = 0; i < 4; ++i) {
-        record[i / 2][q / 2 + i % 2] = low_half(out[i / 2][i % 2]);
-        record[2 + i / 2][q / 2 + i % 2] = high_half(out[i / 2][i % 2]);
-      }
-    }
-  } else {
-#pragma GCC unroll 16
-    for (int q = 0; q + 1 < n; q += 2) {
-      const reg<double> a = reg<double>(x[q].v), b = reg<double>(x[q + 1].v);
-      const reg<T> even = reg<T>(__builtin_shufflevector(a, b, 0, 4, 2, 6));
-      const reg<T> odd = reg<T>(__builtin_shufflevector(a, b, 1, 5, 3, 7));
-      record[0][q / 2] = low_half(even);
-      record[1][q / 2] = low_half(odd);
-      record[2][q / 2] = high_half(even);
-      record[3][q / 2] = high_half(odd);
-    }
-  }
-#pragma GCC unroll 16
-  for (int i = 0; i < together; ++i) {
-    if (i == count) break;
-#pragma GCC unroll 16
-    for (int r = 0; r < records; ++r) store(to + 2 * n * i + group<T> * r, record[i][r]);
-    if constexpr (sizeof(T) == 4 && n % 2) store(to + 2 * n * (i + 1) - 2, reg<double>(x[n - 1].v)[i]);
+// Output q of several transforms of n points, one behind the other: lane i goes to transform place(i).
+template <class T, class Place> ZELK_INLINE void put_lanes(int n, T *to, const Place &place, int q, inum<reg<T>> x) {
+#pragma GCC unroll 4
+  for (int i = 0; i < 32 / int(2 * sizeof(T)); ++i) {
+    if constexpr (sizeof(T) == 8)
+      store(to + 2 * (n * place(i) + q), i ? high_half(x.v) : low_half(x.v));
+    else
+      store(to + 2 * (n * place(i) + q), reg<double>(x.v)[i]);
   }
 }
 
-template <class T> void put_transforms(const any_radix<T> &radix, T *to, const inum<reg<T>> *x, int count) {
-  for (int i = 0; i < count; ++i) {
-    for (int q = 0; q < radix.length; ++q, to += 2)
-      std::memcpy(to, reinterpret_cast<const T *>(x + q) + 2 * i, 2 * sizeof(T));
+// All outputs, in the working format of n. Those that the next pass reads in one register are stored together: a load
+// that meets two stores waits for both.
+template <int n, class T, class Place>
+ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const inum<reg<T>> (&x)[n]) {
+  constexpr int together = 32 / (2 * sizeof(T)); // transforms, and numbers in a register
+  constexpr int first = n % 2;                   // column 0 of an odd radix stands alone
+  const auto put = ZELK_EACH(int i, int q, auto v) { store(to + 2 * (n * place(i) + q), v); };
+  const auto column = ZELK_EACH(int q) { return reg<double>(x[q].v); };
+  if constexpr (first) put_lanes(n, to, place, 0, x[0]);
+#pragma GCC unroll 16
+  for (int q = first; q + together <= n; q += together) {
+    if constexpr (sizeof(T) == 8) {
+      reg<T> a = x[q].v, b = x[q + 1].v;
+      if constexpr (kpx_grouped<T>(n)) { // real parts first, then imaginary parts
+        const cnum<reg<T>> parts{__builtin_shufflevector(a, b, 0, 4, 2, 6), __builtin_shufflevector(a, b, 1, 5, 3, 7)};
+        a = parts.re, b = parts.im;
+      }
+      put(0, q, low_halves(a, b));
+      put(1, q, high_halves(a, b));
+    } else if constexpr (kpx_grouped<T>(n)) {
+      const auto evens = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14); };
+      const auto odds = [](reg<T> a, reg<T> b) { return __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15); };
+      const reg<T> re[2] = {evens(x[q].v, x[q + 1].v), evens(x[q + 2].v, x[q + 3].v)};
+      const reg<T> im[2] = {odds(x[q].v, x[q + 1].v), odds(x[q + 2].v, x[q + 3].v)};
+      const reg<T> even_re = evens(re[0], re[1]), even_im = evens(im[0], im[1]);
+      const reg<T> odd_re = odds(re[0], re[1]), odd_im = odds(im[0], im[1]);
+      put(0, q, low_halves(even_re, even_im));
+      put(1, q, low_halves(odd_re, odd_im));
+      put(2, q, high_halves(even_re, even_im));
+      put(3, q, high_halves(odd_re, odd_im));
+    } else {
+      reg<double> rows[4] = {column(q), column(q + 1), column(q + 2), column(q + 3)};
+      transpose(rows);
+#pragma GCC unroll 4
+      for (int i = 0; i < 4; ++i) put(i, q, rows[i]);
+    }
+  }
+  if constexpr (sizeof(T) == 4 && n % 4 / 2) { // two columns are left
+    const reg<double> a = column(n - 2), b = column(n - 1);
+    const reg<double> even = __builtin_shufflevector(a, b, 0, 4, 2, 6), odd = __builtin_shufflevector(a, b, 1, 5, 3, 7);
+    put(0, n - 2, low_half(even));
+    put(1, n - 2, low_half(odd));
+    put(2, n - 2, high_half(even));
+    put(3, n - 2, high_half(odd));
   }
 }
 
@@ -324,32 +339,42 @@ template <kpx_dir dir, class Radix, class T, class Source>
 void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
                         const int32_t *order) {
   constexpr int together = 32 / (2 * sizeof(T));
-  // A single transform left over has the last bits of half registers.
-  constexpr bool lone = sizeof(T) == 4 && Radix::longest % 2 && Radix::longest < 16;
-  const int64_t distance = int64_t(stride) * count;
-  for (int32_t b = 0; b < blocks; ++b) {
-    for (int32_t k = 0; k < count; k += together) {
-      const Source from = src + (order[b] + int64_t(k) * stride);
-      const int left = std::min(count - k, together);
-      if (lone && left == 1) {
-        inum<reg<T, 2>> x[Radix::longest];
-        const auto take = ZELK_EACH(t) { x[t] = {one_at(from + t * distance)}; };
-        const auto give = ZELK_EACH(t) { store(dst + 2 * t, x[t].v); };
-        for_rows(radix, take);
-        transform_rows<dir>(x, radix);
-        for_rows(radix, give);
-      } else {
-        int64_t at[together]; // lanes left over repeat the last transform
+  constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
+  // Where a block ends with a single transform, that one may have the last bits of half registers. Otherwise registers
+  // are filled across the blocks.
+  constexpr bool has_lone = sizeof(T) == 4 && fixed && Radix::longest % 2;
+  const bool lone = has_lone && count % together == 1;
+  const int64_t distance = int64_t(stride) * count, all = int64_t(blocks) * count;
+  int32_t block = 0, k = 0;
+  for (int64_t done = 0; done < all;) {
+    const int left = std::min<int64_t>((lone ? count - k : all - done), together);
+    int64_t at[together]; // lanes left over repeat the last transform
 #pragma GCC unroll 4
-        for (int i = 0; i < together; ++i) at[i] = int64_t(std::min(i, left - 1)) * stride;
-        inum<reg<T>> x[Radix::longest];
-        const auto take = ZELK_EACH(t) { x[t] = {gather(from + t * distance, at)}; };
-        for_rows(radix, take);
-        transform_rows<dir>(x, radix);
-        put_transforms(radix, dst, x, left);
-      }
-      dst += 2 * radix.length * left;
+    for (int i = 0; i < together; ++i) {
+      at[i] = order[block] + int64_t(k) * stride;
+      if (i + 1 < left && ++k == count) k = 0, ++block;
     }
+    if (++k == count) k = 0, ++block;
+    const auto get = ZELK_EACH(int t) { return inum<reg<T>>{gather(src + t * distance, at)}; };
+    const auto in_order = [](int i) { return i; };
+    const auto repeated = [=](int i) { return std::min(i, left - 1); };
+    if constexpr (!fixed) {
+      transform_rows<dir>(
+          radix, get, ZELK_EACH(int q, inum<reg<T>> y) { put_lanes(radix.length, dst, repeated, q, y); });
+    } else if (has_lone && lone && left == 1) {
+      transform_rows<dir>(
+          radix, [&](int t) { return inum<reg<T, 2>>{one_at(src + (at[0] + t * distance))}; },
+          [&](int q, inum<reg<T, 2>> y) { store(dst + 2 * q, y.v); });
+    } else {
+      inum<reg<T>> x[Radix::longest];
+      transform_rows<dir>(radix, get, [&](int q, inum<reg<T>> y) { x[q] = y; });
+      if (left == together)
+        put_transforms(radix, dst, in_order, x);
+      else
+        put_transforms(radix, dst, repeated, x);
+    }
+    dst += 2 * radix.length * left;
+    done += left;
   }
 }
 

@@ -4,8 +4,25 @@
 
 namespace zelk {
 
-template <int n> static fixed_roots<n> roots_of(fixed_radix<n>) { return {}; }
-template <class T> static const table_roots<T> &roots_of(const any_radix<T> &radix) { return radix.roots; }
+// Between the signal and the spectrum of as many real numbers as the radix has. get(r) reads them, put(r, y) takes the
+// results; all are read before the first is put.
+template <kpx_dir dir, int n, class Get, class Put>
+static ZELK_INLINE void transform_real_rows(fixed_radix<n>, const Get &get, const Put &put) {
+  decltype(get(0)) x[n];
+#pragma GCC unroll 16
+  for (int r = 0; r < n; ++r) x[r] = get(r);
+  if constexpr (dir == kpx_dir::fwd)
+    real_odd_forward(x, fixed_roots<n>());
+  else
+    real_odd_inverse(x, fixed_roots<n>());
+#pragma GCC unroll 16
+  for (int r = 0; r < n; ++r) put(r, x[r]);
+}
+template <kpx_dir dir, class T, class Get, class Put>
+static ZELK_INLINE void transform_real_rows(const any_radix<T> &radix, const Get &get, const Put &put) {
+  halves<decltype(get(0))> work[root_table<T>::most_pairs];
+  transform_tabled_real<dir, 1>(radix.roots, work, get, put);
+}
 
 // ---- the pass next to the signal ----
 
@@ -36,23 +53,17 @@ template <kpx_dir dir, class Radix, class T> static void kpx_dft_signal_pass_r(c
     constexpr bool forward = dir == kpx_dir::fwd;
     const int64_t *from = forward ? signal : spectrum, *to = forward ? spectrum : signal;
     const int64_t from_step = forward ? distance : 1, to_step = forward ? 1 : distance;
-    V x[Radix::longest];
-    const auto take = ZELK_EACH(t) {
+    const auto take = ZELK_EACH(int t) {
       V v{};
 #pragma GCC unroll 8
       for (int i = 0; i < w; ++i) v[i] = load<T>(src + from[i] + t * from_step);
-      x[t] = v;
+      return v;
     };
-    const auto give = ZELK_EACH(t) {
+    const auto give = ZELK_EACH(int t, V y) {
 #pragma GCC unroll 8
-      for (int i = 0; i < w; ++i) store(dst + to[i] + t * to_step, T(x[t][i]));
+      for (int i = 0; i < w; ++i) store(dst + to[i] + t * to_step, T(y[i]));
     };
-    for_rows(radix, take);
-    if constexpr (forward)
-      real_odd_forward(x, roots_of(radix));
-    else
-      real_odd_inverse(x, roots_of(radix));
-    for_rows(radix, give);
+    transform_real_rows<dir>(radix, take, give);
   }
 }
 
@@ -73,9 +84,9 @@ template <kpx_dir dir, class C, class Radix, class T> static ZELK_INLINE void
 spectrum_columns(const Radix &radix, const T *src, T *dst, int64_t m, int64_t k, const T *twiddles) {
   constexpr int w = sizeof(C) / (2 * sizeof(T));
   const int n = radix.length, rows = radix.twiddled_rows;
-  const auto short_at = ZELK_EACH(r) { return r * m + 2 * k - 1; };
-  const auto long_at = ZELK_EACH(r) { return 2 * (2 * r < n ? r * m + k : (n - r) * m - k - w + 1) - 1; };
-  const auto twiddle_at = ZELK_EACH(r) {
+  const auto short_at = ZELK_EACH(int r) { return r * m + 2 * k - 1; };
+  const auto long_at = ZELK_EACH(int r) { return 2 * (2 * r < n ? r * m + k : (n - r) * m - k - w + 1) - 1; };
+  const auto twiddle_at = ZELK_EACH(int r) {
     const interleaved_source<T> row{twiddles + 2 * (k * rows + r - (n - rows))};
     const int64_t columns[] = {0, rows, 2 * rows, 3 * rows};
     if constexpr (w == 1)
@@ -83,30 +94,27 @@ spectrum_columns(const Radix &radix, const T *src, T *dst, int64_t m, int64_t k,
     else
       return C{gather(row, columns)};
   };
-  C x[Radix::longest];
-  const auto take = ZELK_EACH(r) {
+  const auto take = ZELK_EACH(int r) {
     if constexpr (dir == kpx_dir::fwd) {
-      x[r] = columns_at<C>(src + short_at(r), group<T>);
-      if (r > 0) x[r] = twiddle<dir>(twiddle_at(r), x[r]);
+      const C x = columns_at<C>(src + short_at(r), group<T>);
+      return r > 0 ? twiddle<dir>(twiddle_at(r), x) : x;
     } else {
-      x[r] = columns_at<C>(src + long_at(r), group<T>);
-      if (2 * r > n) x[r] = mirrored(x[r]);
+      const C x = columns_at<C>(src + long_at(r), group<T>);
+      return 2 * r > n ? mirrored(x) : x;
     }
   };
-  const auto give = ZELK_EACH(r) {
+  const auto give = ZELK_EACH(int r, C y) {
     if constexpr (dir == kpx_dir::fwd) {
-      store(dst + long_at(r), 2 * r > n ? mirrored(x[r]).v : x[r].v);
+      store(dst + long_at(r), 2 * r > n ? mirrored(y).v : y.v);
     } else {
       if (r > 0) { // the products with the real part are rounded, the others fused
         const C t = twiddle_at(r);
-        x[r].v = fma_alternating<dir>(imaginary_parts(x[r].v), swap_pairs(t.v), real_parts(x[r].v) * t.v);
+        y.v = fma_alternating<dir>(imaginary_parts(y.v), swap_pairs(t.v), real_parts(y.v) * t.v);
       }
-      store(dst + short_at(r), x[r].v);
+      store(dst + short_at(r), y.v);
     }
   };
-  for_rows(radix, take);
-  transform_rows<dir>(x, radix);
-  for_rows(radix, give);
+  transform_rows<dir>(radix, take, give);
 }
 
 template <kpx_dir dir, class Radix, class T>
@@ -115,17 +123,12 @@ static void kpx_dft_pass_r(const Radix &radix, const T *src, T *dst, int64_t m, 
   constexpr int w = group<T>; // columns in a register
   const int64_t columns = (m - 1) / 2;
   for (int32_t b = 0; b < blocks; ++b, src += radix.length * m, dst += radix.length * m) {
-    T x[Radix::longest]; // harmonic 0 of the short spectra is real
-    const auto short_at = ZELK_EACH(r) { return r * m; };
-    const auto long_at = ZELK_EACH(r) { return (r + 1) / 2 * 2 * m - r % 2; };
-    const auto take = ZELK_EACH(r) { x[r] = load<T>(src + (forward ? short_at(r) : long_at(r))); };
-    const auto give = ZELK_EACH(r) { store(dst + (forward ? long_at(r) : short_at(r)), x[r]); };
-    for_rows(radix, take);
-    if constexpr (forward)
-      real_odd_forward(x, roots_of(radix));
-    else
-      real_odd_inverse(x, roots_of(radix));
-    for_rows(radix, give);
+    const auto short_at = ZELK_EACH(int r) { return r * m; };
+    const auto long_at = ZELK_EACH(int r) { return (r + 1) / 2 * 2 * m - r % 2; };
+    // Harmonic 0 of the short spectra is real.
+    transform_real_rows<dir>(
+        radix, ZELK_EACH(int r) { return load<T>(src + (forward ? short_at(r) : long_at(r))); },
+        ZELK_EACH(int r, T y) { store(dst + (forward ? long_at(r) : short_at(r)), y); });
     if (columns >= w) { // the last register may do some columns again
       for (int64_t k = 1; k <= columns; k += w)
         spectrum_columns<dir, inum<reg<T>>>(radix, src, dst, m, std::min(k, columns - w + 1), twiddles);

@@ -4,6 +4,7 @@
 
 #include "kpx/radix/transform.h"
 #include "kpx/short/tables.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -42,26 +43,13 @@ template <class T, bool split> constexpr scale_at place_of_scale(int n) {
 // ---- 16, 32 and 64 points: registers hold neighbouring elements ----
 
 // x[i] gets element i of every register.
-ZELK_INLINE void transpose(inum<reg<double>> (&x)[2]) {
-  const reg<double> a = x[0].v, b = x[1].v;
-  x[0].v = join(low_half(a), low_half(b));
-  x[1].v = join(high_half(a), high_half(b));
-}
-template <class V> ZELK_INLINE void transpose(V (&x)[4]) {
-  const V a = __builtin_shufflevector(x[0], x[1], 0, 4, 2, 6), b = __builtin_shufflevector(x[0], x[1], 1, 5, 3, 7);
-  const V c = __builtin_shufflevector(x[2], x[3], 0, 4, 2, 6), d = __builtin_shufflevector(x[2], x[3], 1, 5, 3, 7);
-  x[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5);
-  x[1] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
-  x[2] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
-  x[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
-}
-ZELK_INLINE void transpose(inum<reg<float>> (&x)[4]) {
-  reg<double> v[4]; // a complex float is as long as a double
+template <class V, int n> ZELK_INLINE void transpose(inum<V> (&x)[n]) {
+  V v[n];
 #pragma GCC unroll 4
-  for (int i = 0; i < 4; ++i) v[i] = reg<double>(x[i].v);
-  transpose(v);
+  for (int i = 0; i < n; ++i) v[i] = x[i].v;
+  transpose<2>(v);
 #pragma GCC unroll 4
-  for (int i = 0; i < 4; ++i) x[i].v = reg<float>(v[i]);
+  for (int i = 0; i < n; ++i) x[i].v = v[i];
 }
 template <class V> ZELK_INLINE void transpose(cnum<V> (&x)[4]) {
   V re[4], im[4];

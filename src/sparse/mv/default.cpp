@@ -126,7 +126,7 @@ template <class T, mv_case me> static void mirror_lines(mv_job<T> job) {
         if constexpr (me.conj_spread)
           store(y + column, conjugated_step::add<T, false>(load<E>(y + column), value, own_x));
         else
-          store(y + column, times_plus(to_element<T>(own_x), to_element<T>(value), load<T>(y + column)));
+          store(y + column, add_whole_product<T>(load<E>(y + column), own_x, value));
         sum = own_step::template add<T, false>(sum, value, load<E>(x + column));
       } else if (!me.unit && column == own) {
         if constexpr (!hermitian)

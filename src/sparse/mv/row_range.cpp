@@ -18,8 +18,8 @@ template <bool x_first> struct range_step {
     const V p = x_first ? x : a, q = x_first ? a : x;
     if constexpr (!is_complex<T>)
       return fma(a, x, sum);
-    else if constexpr (std::is_same_v<T, zelk_complex_float> && sizeof(V) == sizeof(T))
-      return sum + fma(real_parts(p), q, negate_real(imaginary_parts(p) * swap_pairs(q)));
+    else if constexpr (sizeof(V) == 8)
+      return add_whole_product<T>(sum, p, q);
     else
       return add_half_fused(sum, p, q);
   }
@@ -124,14 +124,15 @@ template <class T> static T *multiply_transposed(index_t n, index_t base, range_
     each_register<T>(
         0, n, [&](auto v, int64_t i) { store(job.y + i, scale.apply(load<decltype(v)>(job.y + i), job.y + i)); });
   }
+  using E = element_register<T>;
   unaligned<T> *y = anywhere(job.y) - base;
   for (int64_t i = 0; i < job.rows; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
-    const T scaled = times<T>(job.alpha, anywhere(job.x)[i]);
+    const E scaled = to_register(times<T>(job.alpha, anywhere(job.x)[i]));
     for (int64_t p = row.begin; p < row.end; ++p) {
-      unaligned<T> &to = y[row.columns[p]];
-      to = times_plus<T>(scaled, row.value(p), to);
+      unaligned<T> *const to = y + row.columns[p];
+      store(to, add_whole_product<T>(load<E>(to), scaled, load<E>(row.values + p)));
     }
   }
   return job.y;

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "tests/blas/level1/vectors.h"
+#include "tests/support/matrix.h"
 
 namespace zelk::test {
 
@@ -97,32 +98,31 @@ template <class T> void check_real(T(*doti) ZELK_DOTI_ARGS(T), void(*roti) ZELK_
   }
 }
 
+// One more term of a complex product. Behind the last whole group of four, double complex terms are fused.
+template <class T> T with_term(T sum, T x, T y, bool conjugated, bool fused) {
+  if (!fused && conjugated) return {(sum.re + x.re * y.re) + x.im * y.im, x.re * y.im - (y.re * x.im - sum.im)};
+  if (!fused) return {(sum.re + x.re * y.re) - y.im * x.im, (sum.im + x.im * y.re) + x.re * y.im};
+  if (conjugated) return {std::fma(x.im, y.im, sum.re + y.re * x.re), std::fma(x.re, y.im, sum.im - y.re * x.im)};
+  return {std::fma(x.re, y.re, sum.re) - y.im * x.im, std::fma(x.im, y.re, sum.im) + y.im * x.re};
+}
+
 template <class T> void check_complex(void(*dotci) ZELK_COMPLEX_DOTI_ARGS(T), void(*dotui) ZELK_COMPLEX_DOTI_ARGS(T)) {
-  // Whole numbers: the sums are exact in any order. The order shows in the last case.
   for (int64_t nz : {0, 1, 3, 4, 9, 22}) {
     const positions p(nz);
-    const std::vector<T> x = whole_numbers<T>(nz, 5), y = whole_numbers<T>(p.length, 6);
-    T c = {1, 1}, u = c, want_c = {}, want_u = {};
-    for (int64_t k = 0; k < nz; ++k) {
-      const T a = x[k], b = y[p.indx[k] - 1];
-      want_c = {want_c.re + a.re * b.re + a.im * b.im, want_c.im + a.re * b.im - a.im * b.re};
-      want_u = {want_u.re + a.re * b.re - a.im * b.im, want_u.im + a.re * b.im + a.im * b.re};
+    const std::vector<T> x = rough_numbers<T>(nz, 5), y = rough_numbers<T>(p.length, 6);
+    for (bool conjugated : {true, false}) {
+      T lane[4] = {};
+      const int64_t whole = nz / 4 * 4;
+      const auto add = [&](T &sum, int64_t k) {
+        sum = with_term(sum, x[k], y[p.indx[k] - 1], conjugated, sizeof(T) == 16 && k >= whole);
+      };
+      for (int64_t k = 0; k < whole; ++k) add(lane[k % 4], k);
+      T want = sum_of(sum_of(lane[0], lane[2]), sum_of(lane[1], lane[3])), got = nans<T>(1)[0];
+      for (int64_t k = whole; k < nz; ++k) add(want, k);
+      (conjugated ? dotci : dotui)(&got, &nz, x.data(), p.indx.data(), y.data());
+      EXPECT_TRUE(got.re == want.re && got.im == want.im) << nz << (conjugated ? " conjugated" : "");
     }
-    dotci(&c, &nz, x.data(), p.indx.data(), y.data());
-    dotui(&u, &nz, x.data(), p.indx.data(), y.data());
-    EXPECT_TRUE(c.re == want_c.re && c.im == want_c.im && u.re == want_u.re && u.im == want_u.im) << nz;
   }
-  const int64_t nz = 5, indx[] = {1, 2, 3, 4, 5};
-  const std::vector<T> x = rough_numbers<T>(5, 7), y = rough_numbers<T>(5, 8);
-  auto product = [&](int k) { return (real_of<T>(0) + x[k].re * y[k].re) + x[k].im * y[k].im; };
-  auto re = (product(0) + product(2)) + (product(1) + product(3));
-  if (sizeof(T) == 8)
-    re = (re + x[4].re * y[4].re) + x[4].im * y[4].im;
-  else
-    re = std::fma(x[4].im, y[4].im, re + y[4].re * x[4].re);
-  T c;
-  dotci(&c, &nz, x.data(), indx, y.data());
-  EXPECT_EQ(c.re, re);
 }
 
 TEST(compressed, products_and_rotations) {

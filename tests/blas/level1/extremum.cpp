@@ -63,6 +63,14 @@ template <class T> void check(const search_case<T> &c) {
   EXPECT_EQ(after & (_MM_EXCEPT_OVERFLOW | _MM_EXCEPT_INVALID), unsigned(_MM_EXCEPT_OVERFLOW | _MM_EXCEPT_INVALID));
   EXPECT_EQ(c.amin(&hundred, x.data(), &one), 7);
 
+  // Also as the only element of the last chunk.
+  for (int64_t n : {513, 1025}) {
+    std::vector<T> long_x(n, value(1));
+    long_x[n - 1] = value(quiet);
+    EXPECT_EQ(c.amax(&n, long_x.data(), &one), n);
+    EXPECT_EQ(c.amin(&n, long_x.data(), &one), n);
+  }
+
   // Other increments pass over quiet NaNs, but for one that stands first.
   x.assign(200, value(1));
   x[2 * 2] = value(quiet);

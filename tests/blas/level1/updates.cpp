@@ -63,11 +63,6 @@ TEST(updates, axpy_and_axpby) {
 template <class T> void check_moves(void(*copy) ZELK_COPY_ARGS(T), void(*swap) ZELK_SWAP_ARGS(T)) {
   expect_elementwise<T>("copy", copy, [](T &x, T &y) { y = x; });
   expect_elementwise<T>("swap", swap, [](T &x, T &y) { std::swap(x, y); });
-  // Long enough for every path of a contiguous copy.
-  const int64_t n = 5000, unit = 1;
-  guarded<T> x(rough_numbers<T>(n), 1), y(n);
-  copy(&n, x, &unit, y, &unit);
-  EXPECT_TRUE(same_bits(x.values(), y.values()));
 }
 
 TEST(updates, copy_and_swap) {
@@ -75,6 +70,26 @@ TEST(updates, copy_and_swap) {
   check_moves<double>(zelk_blas_avx2_xdcopy, zelk_blas_avx2_xdswap);
   check_moves<zelk_complex_float>(zelk_blas_avx2_xccopy, zelk_blas_avx2_xcswap);
   check_moves<zelk_complex_double>(zelk_blas_avx2_xzcopy, zelk_blas_avx2_xzswap);
+}
+
+// Vectors that don't fit the caches take ways of their own.
+template <class T> void check_far(void(*copy) ZELK_COPY_ARGS(T), void(*axpy) ZELK_AXPY_ARGS(T)) {
+  const int64_t n = (16 << 20) / sizeof(T) + 1077, unit = 1;
+  const T alpha = number<T>(0.7, -1.3);
+  for (size_t odd_bytes : {0, 1}) {
+    guarded<T> x(rough_numbers<T>(n), odd_bytes), y(n, odd_bytes);
+    copy(&n, x, &unit, y, &unit);
+    ASSERT_TRUE(same_bits(x.values(), y.values()));
+    std::vector<T> want = x.values();
+    for (T &v : want) v = times_plus(alpha, v, v);
+    axpy(&n, &alpha, x, &unit, y, &unit);
+    ASSERT_TRUE(same_bits(y.values(), want));
+  }
+}
+
+TEST(updates, of_vectors_beyond_the_caches) {
+  check_far<float>(zelk_blas_avx2_xscopy, zelk_blas_avx2_xsaxpy);
+  check_far<zelk_complex_double>(zelk_blas_avx2_xzcopy, zelk_blas_avx2_xzaxpy);
 }
 
 template <class A, class T> void check_scal(void(*scal) ZELK_SCAL_ARGS(A, T)) {

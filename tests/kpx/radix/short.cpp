@@ -110,7 +110,7 @@ TYPED_TEST(short_kernels, stand_in_their_tables) {
 }
 
 // Lengths without twiddles: an inverse transform is the forward one in reversed order, to the last bit. A factor of 1
-// changes nothing.
+// changes nothing, and most members multiply their results by it.
 TYPED_TEST(short_kernels, share_their_last_bits) {
   using T = TypeParam;
   using K = kpx_small_kernels<T>;
@@ -130,6 +130,10 @@ TYPED_TEST(short_kernels, share_their_last_bits) {
       K::c[u][0][n - 1](x.data(), forward.data(), 1);
       K::c[u][1][n - 1](x.data(), unscaled.data(), 1);
       EXPECT_EQ(forward, unscaled);
+      const bool scales_earlier = sizeof(T) == 8 ? n == 8 || n == 16 : n == 6 || n == 10 || n == 14;
+      K::c[u][0][n - 1](x.data(), forward.data(), T(0.7));
+      for (T &y : unscaled) y *= T(0.7);
+      EXPECT_EQ(forward == unscaled, !scales_earlier);
     }
   }
 }
