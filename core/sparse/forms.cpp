@@ -110,6 +110,18 @@ bool transpose_arrays(int32_t format, int32_t data_type, bool conjugated, const 
   return complete;
 }
 
+// What the optimizers built for the old arrays: new values only ask for a refill.
+static void keep_prepared(int32_t format, sparse_matrix_data &m, const sparse_matrix_data &next) {
+  if (!m.opt || !m.rows_start) return;
+  const size_t n = lines(format, next);
+  const bool same_structure = !std::memcmp(m.rows_start, next.rows_start, (n + 1) * sizeof(index_t)) &&
+                              !std::memcmp(m.col_indx, next.col_indx, next.nnz * sizeof(index_t));
+  if (same_structure)
+    mark_changed(&m);
+  else
+    clear_opt_data(*m.opt);
+}
+
 static sparse_status transpose_matrix(sparse_handle *handle, int32_t operation) {
   if (!handle || !handle->data) return sparse_internal_error;
   if (handle->format == sparse_coo) return sparse_not_supported;
@@ -124,6 +136,7 @@ static sparse_status transpose_matrix(sparse_handle *handle, int32_t operation) 
     free_matrix_data(handle->data_t);
     return sparse_alloc_failed;
   }
+  keep_prepared(handle->format, *handle->data_t, to);
   use_arrays(*handle->data_t, to);
   return sparse_success;
 }

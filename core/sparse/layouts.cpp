@@ -1,7 +1,9 @@
 #include "core/sparse/layouts.h"
 
 #include <algorithm>
+#include <atomic>
 #include <limits>
+#include <mutex>
 
 #include "simd/element.h"
 #include "zelk_avx2/sparse_esb.h"
@@ -62,6 +64,9 @@ template <class Record> static bool allocate_arrays(Record *&record, index_t *&s
   return false;
 }
 
+// Whether a layout that stores `stored` elements for `used` ones is worth having.
+static bool worth_filling_up(int64_t used, int64_t stored) { return stored - used <= used / 8; }
+
 // ---- slices ----
 
 struct slice_plan {
@@ -85,7 +90,7 @@ static slice_plan plan_slices(const sparse_matrix_data &m) {
       suits = shortest > 0 || longest == 0;
       stored += longest * height;
     }
-    if (suits && used > 0 && stored - used <= used / 8 && stored <= std::numeric_limits<index_t>::max())
+    if (suits && used > 0 && worth_filling_up(used, stored) && stored <= std::numeric_limits<index_t>::max())
       return {height, stored};
   }
   return {};
@@ -115,7 +120,6 @@ static void fill_slices(int32_t data_type, const matrix_form &form, sparse_esb_d
     }
     esb.slice_start[esb.slices] = at;
   });
-  esb.values_changed = 0;
 }
 
 static bool add_slices(int32_t data_type, const matrix_form &form) {
@@ -175,16 +179,17 @@ struct tile_diagonals {
   }
 };
 
-// The entries that tiles would have, or 0 if they don't suit the matrix.
+// The entries that tiles would have, or 0 if they don't suit the matrix. In narrow ones most diagonals leave it soon.
 static int64_t count_diagonals(const sparse_matrix_data &m, int64_t tiles) {
-  int64_t count = 0;
-  if (m.cols < tile_rows) return 0;
+  int64_t count = 0, used = 0, stored = 0;
   for (int64_t t = 0; t < tiles; ++t) {
     const tile_diagonals tile(m, t);
     if (!tile.whole()) return 0;
+    for (int64_t r = 0; r < tile.rows; ++r) used += entries_of(m, tile.first + r).count();
+    stored += tile.count() * tile.rows;
     count += tile.count();
   }
-  return count;
+  return worth_filling_up(used, stored) ? count : 0;
 }
 
 static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_data &dia) {
@@ -205,7 +210,6 @@ static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_da
     }
     dia.tile_start[dia.tiles + (dia.last_tile_rows > 0)] = at;
   });
-  dia.values_changed = 0;
 }
 
 static bool add_tiles(int32_t data_type, const matrix_form &form) {
@@ -270,17 +274,29 @@ sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, boo
 
 // ---- products ----
 
+// Refills a layout whose matrix got new values. Products with one handle may start at the same time: one of them does
+// it, the others wait.
+template <class Record, class Fill> static void refresh(Record &record, const Fill &fill) {
+  const std::atomic_ref changed(record.values_changed);
+  if (!changed.load(std::memory_order_acquire)) return;
+  static std::mutex turn;
+  const std::lock_guard lock(turn);
+  if (!changed.load(std::memory_order_relaxed)) return;
+  fill();
+  changed.store(0, std::memory_order_release);
+}
+
 vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bool with_dot) {
   const matrix_form form = form_of(handle, operation);
   if (!form.m) return {};
   sparse_dia_data *dia = form.m->opt->dia[form.which];
   sparse_esb_data *esb = form.m->opt->esb[form.which];
   if (dia && !with_dot) {
-    if (dia->values_changed) fill_tiles(handle.data_type, form, *dia);
+    refresh(*dia, [&] { fill_tiles(handle.data_type, form, *dia); });
     return {.dia = dia, .cols = form.m->cols};
   }
   if (!esb || (with_dot && form.m->rows != form.m->cols)) return {};
-  if (esb->values_changed) fill_slices(handle.data_type, form, *esb);
+  refresh(*esb, [&] { fill_slices(handle.data_type, form, *esb); });
   return {.esb = esb, .cols = form.m->cols};
 }
 

@@ -22,8 +22,7 @@ struct vector_layout {
   explicit operator bool() const { return esb || dia; }
 };
 
-// What there is for op(matrix), taken whole. It is refilled if the matrix got new values, so only one thread may ask,
-// before the threads start. Only ESB gives dot products.
+// What there is for op(matrix), taken whole. It is refilled if the matrix got new values. Only ESB gives dot products.
 vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bool with_dot);
 
 // One thread's rows of y := alpha·op(A)·x + beta·y. With a `dot`, which every thread has for itself, that becomes the

@@ -299,8 +299,12 @@ void free_matrix_data(sparse_matrix_data *&m);
 void free_matrix_side(sparse_matrix_side *&side);
 void free_coo_data(sparse_coo_data *&coo);
 void free_hints(sparse_handle &handle);
+// What was derived from the values has to be refilled before its next use.
+void mark_changed(sparse_matrix_data *m);
 // What an optimizer derived from the values. The records that only need new values stay, marked.
 void drop_value_dependent(sparse_opt_data &opt);
+// Everything the optimizers built for a matrix. The record itself stays.
+void clear_opt_data(sparse_opt_data &opt);
 // All that was prepared for a compressed matrix, and the hints: for a handle that gets another matrix.
 void drop_prepared(sparse_handle &handle);
 sparse_status destroy_handle(sparse_handle *handle);

@@ -154,27 +154,37 @@ void drop_value_dependent(sparse_opt_data &opt) {
   if (opt.vectors) opt.vectors->values_changed = 1;
 }
 
+void mark_changed(sparse_matrix_data *m) {
+  if (!m || !m->opt) return;
+  sparse_opt_data &opt = *m->opt;
+  for (sparse_esb_data *esb : opt.esb) {
+    if (esb) esb->values_changed = 1;
+  }
+  for (sparse_dia_data *dia : opt.dia) {
+    if (dia) dia->values_changed = 1;
+  }
+  if (opt.solve) opt.solve->values_changed = 1;
+  if (opt.seven) opt.seven->values_changed = 1;
+  if (opt.kernel) opt.kernel->values_changed = 1;
+  if (opt.vectors) opt.vectors->values_changed = 1;
+}
+
+void clear_opt_data(sparse_opt_data &opt) {
+  drop_value_dependent(opt);
+  if (opt.kernel) {
+    zelk_blas_avx2_zelk_jit_destroy(opt.kernel->kernel);
+    free_record(opt.kernel);
+  }
+  free_record(opt.vectors);
+  for (void *&buffer : opt.plain) release(buffer);
+  release(opt.range_start);
+  opt.ranges = 0;
+}
+
 void drop_prepared(sparse_handle &handle) {
   free_matrix_data(handle.data_t);
   free_hints(handle);
-  if (sparse_opt_data *opt = handle.data->opt) {
-    drop_value_dependent(*opt);
-    release(opt->range_start);
-    opt->ranges = 0;
-  }
-}
-
-static void free_opt_data(sparse_opt_data *&opt) {
-  if (!opt) return;
-  drop_value_dependent(*opt);
-  if (opt->kernel) {
-    zelk_blas_avx2_zelk_jit_destroy(opt->kernel->kernel);
-    free_record(opt->kernel);
-  }
-  free_record(opt->vectors);
-  for (void *&buffer : opt->plain) release(buffer);
-  release(opt->range_start);
-  release(opt);
+  if (handle.data->opt) clear_opt_data(*handle.data->opt);
 }
 
 void free_matrix_data(sparse_matrix_data *&m) {
@@ -182,7 +192,8 @@ void free_matrix_data(sparse_matrix_data *&m) {
   if (m->owned && !m->shared) free_arrays(*m);
   release(m->conj_values);
   free_matrix_side(m->side);
-  free_opt_data(m->opt);
+  if (m->opt) clear_opt_data(*m->opt);
+  release(m->opt);
   release(m);
 }
 

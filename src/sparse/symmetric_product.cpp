@@ -81,6 +81,7 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   result.rows_end = result.rows_start ? result.rows_start + 1 : nullptr;
   release(result.conj_values);
   *c->data = result;
+  drop_prepared(*c);
   c->format = a->format;
   c->memory_hint = a->memory_hint;
   c->preset_word = a->preset_word;

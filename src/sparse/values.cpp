@@ -67,22 +67,6 @@ template <class T> static T reciprocal(T x) {
   }
 }
 
-// What was derived from the values has to be refilled before its next use.
-static void mark_changed(sparse_matrix_data *m) {
-  if (!m || !m->opt) return;
-  sparse_opt_data &opt = *m->opt;
-  for (sparse_esb_data *esb : opt.esb) {
-    if (esb) esb->values_changed = 1;
-  }
-  for (sparse_dia_data *dia : opt.dia) {
-    if (dia) dia->values_changed = 1;
-  }
-  if (opt.solve) opt.solve->values_changed = 1;
-  if (opt.seven) opt.seven->values_changed = 1;
-  if (opt.kernel) opt.kernel->values_changed = 1;
-  if (opt.vectors) opt.vectors->values_changed = 1;
-}
-
 // The copies of the diagonal that solves with an optimized matrix read.
 template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t row, T value) {
   T *diagonal = static_cast<T *>(m.side->diag->diagonal), *inverse = static_cast<T *>(m.side->diag->inverse);

@@ -1,6 +1,8 @@
 // What the optimizers build, and products with it.
 #include "core/sparse/layouts.h"
 
+#include <thread>
+
 #include "tests/sparse/esb/kernels.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -17,7 +19,7 @@ template <class T> static dense_matrix<T> even_rows(index_t rows, index_t cols, 
         a(i, j) = element<T>(1 + random.below(4), -1);
       continue;
     }
-    for (index_t left = length + (i % 16 == 3); left > 0;) {
+    for (index_t left = std::min(length + (i % 16 == 3), cols); left > 0;) {
       T &x = a(i, random.below(cols));
       if (!same_bits(x, T{})) continue;
       x = element<T>(1 + random.below(4), random.below(3));
@@ -69,6 +71,7 @@ TEST(sparse_layouts, multiply_like_the_matrix) {
     const request requests[] = {{40, 40, 5, true, false, 0},   {43, 60, 4, true, false, 0},
                                 {60, 57, 9, true, false, 0},   {40, 40, 12, false, false, 8},
                                 {77, 31, 15, false, false, 8}, {41, 41, 9, true, true, 8},
+                                {64, 9, 9, false, false, 8}, // short diagonals
                                 {20, 20, 12, false, true, 4}};
     for (const request &r : requests) {
       const dense_matrix<T> a = even_rows<T>(r.rows, r.cols, r.length, r.diagonals);
@@ -176,19 +179,58 @@ TEST(sparse_layouts, survive_refused_allocations) {
 TEST(sparse_layouts, go_when_a_product_is_written_anew) {
   const auto a = even_rows<double>(40, 40, 5, true);
   const stored_matrix<double> left(a), right(a);
-  sparse_handle *c = nullptr;
-  const auto product = [&](int32_t request) {
-    return ZELK_SPARSE(sp2m)(sparse_as_is, general, left.handle, sparse_as_is, general, right.handle, request, &c);
-  };
-  ASSERT_EQ(product(sparse_count), sparse_success);
-  ASSERT_EQ(product(sparse_finalize), sparse_success);
-  ZELK_SPARSE(set_mv_hint)(c, sparse_as_is, general, 100);
-  ASSERT_EQ(ZELK_SPARSE(optimize)(c), sparse_success);
-  EXPECT_TRUE(bool(prepared_layout(*c, sparse_as_is, false)));
-  ASSERT_EQ(product(sparse_finalize), sparse_success);
-  EXPECT_FALSE(bool(prepared_layout(*c, sparse_as_is, false)));
-  EXPECT_FALSE(c->hints);
-  ZELK_SPARSE(destroy)(c);
+  for (const bool triple : {false, true}) {
+    sparse_handle *c = nullptr;
+    const auto product = [&](int32_t request) {
+      const sparse_descr symmetric = {sparse_symmetric, sparse_lower, sparse_non_unit};
+      return triple ? ZELK_SPARSE(sypr)(sparse_as_is, left.handle, right.handle, symmetric, &c, request)
+                    : ZELK_SPARSE(sp2m)(sparse_as_is, general, left.handle, sparse_as_is, general, right.handle,
+                                        request, &c);
+    };
+    ASSERT_EQ(product(sparse_count), sparse_success);
+    ASSERT_EQ(product(sparse_finalize), sparse_success);
+    ZELK_SPARSE(set_mv_hint)(c, sparse_as_is, general, 100);
+    ASSERT_EQ(ZELK_SPARSE(optimize)(c), sparse_success);
+    EXPECT_TRUE(bool(prepared_layout(*c, sparse_as_is, false)));
+    ASSERT_EQ(product(sparse_finalize), sparse_success);
+    EXPECT_FALSE(bool(prepared_layout(*c, sparse_as_is, false))) << triple;
+    EXPECT_FALSE(c->hints);
+    ZELK_SPARSE(destroy)(c);
+  }
+}
+
+// A matrix whose arrays stay the caller's gets new values there, and a later transposition takes them over.
+TEST(sparse_layouts, follow_a_new_transposition) {
+  for (const bool diagonals : {false, true}) {
+    const auto a = even_rows<double>(40, 40, 12, diagonals);
+    stored_matrix<double> matrix(apply(sparse_transposed, a));
+    ZELK_SPARSE(set_mv_hint)(matrix.handle, sparse_transposed, general, 100);
+    ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+    matrix.values[5] += 3;
+    ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+    expect_products(*matrix.handle, dense_of<double>(matrix.handle), sparse_transposed, false);
+
+    // With another structure, there is no layout any more.
+    std::swap(matrix.indices[0], matrix.indices[1]);
+    matrix.indices[0] = matrix.indices[1];
+    ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+    EXPECT_FALSE(bool(prepared_layout(*matrix.handle, sparse_transposed, false)));
+  }
+}
+
+// New values are filled in by whichever of several products comes first.
+TEST(sparse_layouts, serve_products_at_the_same_time) {
+  dense_matrix<double> a = even_rows<double>(400, 400, 12, false);
+  const stored_matrix<double> matrix(a);
+  ZELK_SPARSE(set_mv_hint)(matrix.handle, sparse_as_is, general, 100);
+  ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+  for (int round = 0; round < 20; ++round) {
+    const index_t row = 399 - round, col = matrix.indices[matrix.starts[row]];
+    ZELK_SPARSE(d_set_value)(matrix.handle, row, col, a(row, col) = 10 + round);
+    std::vector<std::thread> products;
+    for (int t = 0; t < 4; ++t) products.emplace_back([&] { expect_products(*matrix.handle, a, sparse_as_is, false); });
+    for (std::thread &product : products) product.join();
+  }
 }
 
 } // namespace zelk::test::ZELK_WIDTH
