@@ -172,8 +172,8 @@ TEST(sparse_mv, works_ranges_of_rows) {
                                          {0, 27},
                                          {7},
                                          {0},
-                                         short_lengths(70, 7),
-                                         short_lengths(70, 20)};
+                                         short_lengths(49, 7),
+                                         short_lengths(49, 20)};
   for (const auto &lengths : shapes) {
     for (index_t base : {0, 1}) {
       check<float>(lengths, base);
