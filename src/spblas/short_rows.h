@@ -134,6 +134,7 @@ template <row_sum how, part which, class T> struct short_rows {
   // each other, or they are equally long, so that branches are foreseen.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
     if (!run.find(a, i, longest) || (run.is_even && !(has_products && width == 8))) return false;
+    if (!has_products && run.count > 20 * rows) return false;
     if constexpr (which != part::all)
       run.for_entries(diagonals, [=](int r) { return index_t(i + r + a.first_column); });
     const int64_t count = run.count;
@@ -261,14 +262,18 @@ template <row_sum how, part which, class T, class Put, class InTurn>
 ZELK_INLINE void add_up_rows(int64_t i, int64_t end, const csr_matrix<T> &a, const unaligned<T> *x, const Put &put,
                              const InTurn &in_turn) {
   short_rows<how, which, T> few;
+  int64_t stretch = few.rows; // looking at the rows takes time; the longer it is in vain, the rarer it gets
   while (i < end) {
-    const int64_t next = std::min<int64_t>(i + few.rows, end);
-    if (next - i == few.rows && few.take(a, i, x)) {
+    if (end - i >= few.rows && few.take(a, i, x)) {
       for (int r = 0; r < few.rows; r += few.width) put(i + r, [&](auto... start) { return few.sums(r, start...); });
+      i += few.rows;
+      stretch = few.rows;
     } else {
+      const int64_t next = std::min(i + stretch, end);
       in_turn(i, next);
+      i = next;
+      stretch = std::min<int64_t>(2 * stretch, 1024);
     }
-    i = next;
   }
 }
 
