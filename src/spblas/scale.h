@@ -1,4 +1,4 @@
-// The first step of every product that adds to elements of y anywhere: the whole vector is scaled.
+// How products scale their sums and y.
 #pragma once
 
 #include "simd/reg.h"
@@ -20,7 +20,8 @@ template <class T> struct scaling {
   }
 };
 
-// y := beta * y for n elements. With beta = 0 they are set to 0 and not read.
+// The first step of every product that adds to elements of y anywhere: y := beta * y for n elements. With beta = 0 they
+// are set to 0 and not read.
 template <class T> void scale_all(int64_t n, T beta, T *y) {
   using V = reg<T>;
   if (n <= 0) return;

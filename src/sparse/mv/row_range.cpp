@@ -46,17 +46,15 @@ template <class T> struct range_job {
   T *y;
 };
 
-template <class T, bool is_long> inline constexpr row_sum range_order = is_long ? long_order<T>()
-                                                                                : row_sum{.block = 4, .sums = 1};
-
 // The rows i to end - 1, one by one.
 template <class T, bool reads_y, bool is_long>
 __attribute__((noinline)) static void multiply_in_turn(int64_t i, int64_t end, range_job<T> job) {
+  constexpr row_sum how = is_long ? long_order<T>() : row_sum{};
   for (; i < end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
     const row_terms<T, part::all, range_step<is_long>> terms{row, anywhere(job.x), 0};
-    const T sum = to_element<T>(sum_row<range_order<T, is_long>>(row.begin, row.end, terms));
+    const T sum = to_element<T>(sum_row<how>(row.begin, row.end, terms));
     unaligned<T> &y = anywhere(job.y)[i];
     if constexpr (reads_y)
       y = add_scaled<is_long, T>(job.alpha, sum, job.beta, y);
@@ -89,7 +87,8 @@ template <class T, bool reads_y, bool is_long> static T multiply_range(range_job
         store(job.y + i, sum * alpha);
       add_to_dot(i, i + lanes<V>);
     };
-    add_up_rows<range_order<T, is_long>, part::all>(0, job.rows, job.a, anywhere(job.x), put, in_turn);
+    constexpr row_sum how = is_long ? long_order<T>() : row_sum{.block = 4, .sums = 1}; // one by one, too
+    add_up_rows<how, part::all>(0, job.rows, job.a, anywhere(job.x), put, in_turn);
   }
   return to_element<T>(dot);
 }
