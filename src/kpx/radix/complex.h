@@ -1,6 +1,9 @@
 // Runs a mixed-radix plan over complex data. Compiled once for each precision and direction.
 #pragma once
 
+#include <array>
+
+#include "kpx/radix/factors.h"
 #include "kpx/radix/passes.h"
 
 namespace zelk {
@@ -43,7 +46,80 @@ static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source
   }
 }
 
+// ---- short lengths ----
+
+// Their passes take a few registers each, and less time than finding out what to do. So each length has a function that
+// knows its plan, with the same passes inside.
+inline constexpr int longest_short_plan = 81;
+
+template <class T, int n> constexpr kpx_dft_spec<T> plan_of() {
+  kpx_dft_spec<T> plan{};
+  plan.is_mixed = kpx_dft_factorize(&plan, n);
+  if (plan.is_mixed) kpx_dft_order_factors(&plan);
+  return plan;
+}
+
+template <kpx_dir dir, int n, class T>
+__attribute__((flatten)) static void short_plan(const kpx_dft_spec<T> &spec, const T *src, T *dst) {
+  constexpr kpx_dft_spec<T> plan = plan_of<T, n>();
+  constexpr int top = plan.factor_top, count = plan.factors[top].radix, together = transforms_abreast<T>;
+  using last = fixed_radix<plan.factors[top + 1].radix>;
+  constexpr int all = n / last::length, stride = all / count;
+  alignas(32) T data[2 * n];
+
+  constexpr bool lone = ends_alone<T, last>(count);
+  constexpr int run = lone ? count : all, steps = (run + together - 1) / together; // registers end with a run
+  const auto first_step = [&]<int i>(std::integral_constant<int, i>) {
+    constexpr int done = i / steps * run + i % steps * together, left = std::min(run - i % steps * together, together);
+    int64_t at[together];
+#pragma GCC unroll 4
+    for (int j = 0; j < together; ++j) {
+      const int e = done + std::min(j, left - 1);
+      at[j] = spec.input_order[e / count] + e % count * stride;
+    }
+    first_transforms<dir>(last(), interleaved_source<T>{src}, at, all, data + 2 * last::length * done, left,
+                          lone && left == 1);
+  };
+  [&]<int... i>(std::integer_sequence<int, i...>) { (first_step(std::integral_constant<int, i>()), ...); }
+  (std::make_integer_sequence<int, all / run * steps>());
+
+  const auto stage = [&]<int k, int m>(std::integral_constant<int, k>, std::integral_constant<int, m>, auto next) {
+    constexpr fixed_radix<plan.factors[k].radix> radix;
+    const T *twiddles = static_cast<const T *>(spec.factors[k].twiddles);
+    if constexpr (k > 0) {
+      kpx_dft_pass<dir>(radix, data, work_output<T>{data}, m, n / (m * radix.length), twiddles);
+      next(std::integral_constant<int, k - 1>(), std::integral_constant<int, m * radix.length>(), next);
+    } else if constexpr (kpx_grouped<T>(m)) {
+      kpx_dft_pass<dir>(radix, data, natural_output<T>{dst}, m, 1, twiddles);
+    } else {
+      kpx_dft_pass<dir>(radix, data, work_output<T>{dst}, m, 1, twiddles);
+    }
+  };
+  stage(std::integral_constant<int, top>(), std::integral_constant<int, last::length>(), stage);
+}
+
+// From length 17 on; null where there is no plan, or a factor without code of its own.
+template <kpx_dir dir, class T> static constexpr auto short_plans = []<int... i>(std::integer_sequence<int, i...>) {
+  using function = void(const kpx_dft_spec<T> &, const T *, T *);
+  const auto of_length = []<int n>(std::integral_constant<int, n>) -> function * {
+    constexpr kpx_dft_spec<T> plan = plan_of<T, n>();
+    if constexpr (plan.is_mixed && n % 32 &&
+                  std::max(plan.factors[0].radix, plan.factors[plan.factor_top + 1].radix) < 17)
+      return short_plan<dir, n, T>;
+    return nullptr;
+  };
+  return std::array{of_length(std::integral_constant<int, kpx_longest_small + 1 + i>())...};
+}
+(std::make_integer_sequence<int, longest_short_plan - kpx_longest_small>());
+
+// ---- the plan ----
+
 template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work) {
+  const int64_t n = int64_t(spec->factors[0].radix) * spec->factors[0].rest;
+  if (const auto transform = n <= longest_short_plan ? short_plans<dir, T>[n - kpx_longest_small - 1] : nullptr) {
+    transform(*spec, src, dst);
+    return;
+  }
   T *data = src == dst ? static_cast<T *>(work) : dst;
   kpx_dft_mixed_rec<dir>(*spec, 0, interleaved_source<T>{src}, data);
   if (kpx_grouped<T>(spec->factors[0].rest))
