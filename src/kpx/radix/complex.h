@@ -52,61 +52,78 @@ static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source
 // knows its plan, with the same passes inside.
 inline constexpr int longest_short_plan = 81;
 
-template <class T, int n> constexpr kpx_dft_spec<T> plan_of() {
+template <class T, int n> inline constexpr kpx_dft_spec<T> short_plan = [] {
   kpx_dft_spec<T> plan{};
   plan.is_mixed = kpx_dft_factorize(&plan, n);
-  if (plan.is_mixed) kpx_dft_order_factors(&plan);
+  if (!plan.is_mixed) return plan;
+  kpx_dft_order_factors(&plan);
+  for (int32_t k = 0, done = 1; k <= plan.factor_top; ++k) {
+    plan.factors[k].stride = plan.factors[k].batch = done;
+    done *= plan.factors[k].radix;
+    plan.factors[k].rest = n / done;
+  }
   return plan;
+}();
+
+template <int n, class T> ZELK_INLINE auto known_radix([[maybe_unused]] const void *direct_table) {
+  if constexpr (n <= 13 || n == 16)
+    return fixed_radix<n>();
+  else
+    return any_radix<T>(n, direct_table);
 }
 
 template <kpx_dir dir, int n, class T>
-__attribute__((flatten)) static void short_plan(const kpx_dft_spec<T> &spec, const T *src, T *dst) {
-  constexpr kpx_dft_spec<T> plan = plan_of<T, n>();
-  constexpr int top = plan.factor_top, count = plan.factors[top].radix, together = transforms_abreast<T>;
-  using last = fixed_radix<plan.factors[top + 1].radix>;
-  constexpr int all = n / last::length, stride = all / count;
+__attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec, const T *src, T *dst) {
+  constexpr const kpx_dft_spec<T> &plan = short_plan<T, n>;
+  constexpr int top = plan.factor_top;
   alignas(32) T data[2 * n];
 
-  constexpr bool lone = ends_alone<T, last>(count);
-  constexpr int run = lone ? count : all, steps = (run + together - 1) / together; // registers end with a run
+  constexpr const kpx_dft_factor &last = plan.factors[top];
+  constexpr int count = last.radix, together = transforms_abreast<T>;
+  const auto radix = known_radix<last.rest, T>(spec.factors[top + 1].direct_table);
+  constexpr bool lone = ends_alone<T, std::remove_const_t<decltype(radix)>>(count);
+  constexpr int all = n / last.rest, run = lone ? count : all; // registers are filled within a run
+  constexpr int steps = (run + together - 1) / together;
   const auto first_step = [&]<int i>(std::integral_constant<int, i>) {
-    constexpr int done = i / steps * run + i % steps * together, left = std::min(run - i % steps * together, together);
+    constexpr int begin = i % steps * together, left = std::min(run - begin, together), done = i / steps * run + begin;
     int64_t at[together];
 #pragma GCC unroll 4
     for (int j = 0; j < together; ++j) {
       const int e = done + std::min(j, left - 1);
-      at[j] = spec.input_order[e / count] + e % count * stride;
+      at[j] = spec.input_order[e / count] + e % count * last.stride;
     }
-    first_transforms<dir>(last(), interleaved_source<T>{src}, at, all, data + 2 * last::length * done, left,
+    first_transforms<dir>(radix, interleaved_source<T>{src}, at, all, data + 2 * last.rest * done, left,
                           lone && left == 1);
   };
-  [&]<int... i>(std::integer_sequence<int, i...>) { (first_step(std::integral_constant<int, i>()), ...); }
-  (std::make_integer_sequence<int, all / run * steps>());
-
-  const auto stage = [&]<int k, int m>(std::integral_constant<int, k>, std::integral_constant<int, m>, auto next) {
-    constexpr fixed_radix<plan.factors[k].radix> radix;
-    const T *twiddles = static_cast<const T *>(spec.factors[k].twiddles);
-    if constexpr (k > 0) {
-      kpx_dft_pass<dir>(radix, data, work_output<T>{data}, m, n / (m * radix.length), twiddles);
-      next(std::integral_constant<int, k - 1>(), std::integral_constant<int, m * radix.length>(), next);
-    } else if constexpr (kpx_grouped<T>(m)) {
-      kpx_dft_pass<dir>(radix, data, natural_output<T>{dst}, m, 1, twiddles);
-    } else {
-      kpx_dft_pass<dir>(radix, data, work_output<T>{dst}, m, 1, twiddles);
-    }
+  const auto stage = [&]<int k>(std::integral_constant<int, k>) {
+    constexpr const kpx_dft_factor &f = plan.factors[k];
+    const auto pass = [&](auto out) {
+      kpx_dft_pass<dir>(known_radix<f.radix, T>(spec.factors[k].direct_table), data, out, f.rest, f.batch,
+                        static_cast<const T *>(spec.factors[k].twiddles));
+    };
+    if constexpr (k > 0)
+      pass(work_output<T>{data});
+    else if constexpr (kpx_grouped<T>(f.rest))
+      pass(natural_output<T>{dst});
+    else
+      pass(work_output<T>{dst});
   };
-  stage(std::integral_constant<int, top>(), std::integral_constant<int, last::length>(), stage);
+  const auto for_each = []<int... i>(std::integer_sequence<int, i...>, const auto &f) {
+    (f(std::integral_constant<int, i>()), ...);
+  };
+  for_each(std::make_integer_sequence<int, all / run * steps>(), first_step);
+  for_each(std::make_integer_sequence<int, top + 1>(),
+           [&]<int i>(std::integral_constant<int, i>) { stage(std::integral_constant<int, top - i>()); });
 }
 
-// From length 17 on; null where there is no plan, or a factor without code of its own.
+// From length 17 on; null where there is no plan.
 template <kpx_dir dir, class T> static constexpr auto short_plans = []<int... i>(std::integer_sequence<int, i...>) {
   using function = void(const kpx_dft_spec<T> &, const T *, T *);
   const auto of_length = []<int n>(std::integral_constant<int, n>) -> function * {
-    constexpr kpx_dft_spec<T> plan = plan_of<T, n>();
-    if constexpr (plan.is_mixed && n % 32 &&
-                  std::max(plan.factors[0].radix, plan.factors[plan.factor_top + 1].radix) < 17)
-      return short_plan<dir, n, T>;
-    return nullptr;
+    if constexpr (n % 32 && short_plan<T, n>.is_mixed)
+      return run_short_plan<dir, n, T>;
+    else
+      return nullptr;
   };
   return std::array{of_length(std::integral_constant<int, kpx_longest_small + 1 + i>())...};
 }
