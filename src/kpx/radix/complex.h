@@ -50,7 +50,7 @@ static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source
 
 // Their passes take a few registers each, and less time than finding out what to do. So each length has a function that
 // knows its plan, with the same passes inside.
-inline constexpr int longest_short_plan = 81;
+inline constexpr int longest_short_plan = 94;
 
 template <class T, int n> inline constexpr kpx_dft_spec<T> short_plan = [] {
   kpx_dft_spec<T> plan{};
