@@ -48,10 +48,12 @@ static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source
 
 // ---- short lengths ----
 
-// Their passes take a few registers each, and less time than finding out what to do. So each length has a function that
-// knows its plan, with the same passes inside.
+// Their passes take a few registers each, and less time than finding out what to do. So each length up to twice the
+// last prime with a direct transform in single precision has a function that knows its plan, with the same passes
+// inside.
 inline constexpr int longest_short_plan = 94;
 
+// The fields of a spec that don't lie in its tables.
 template <class T, int n> inline constexpr kpx_dft_spec<T> short_plan = [] {
   kpx_dft_spec<T> plan{};
   plan.is_mixed = kpx_dft_factorize(&plan, n);

@@ -333,9 +333,10 @@ ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const
   }
 }
 
+// Transforms in a full register.
+template <class T> inline constexpr int transforms_abreast = 32 / (2 * sizeof(T));
 // Where a block ends with a single transform, that one may have the last bits of half registers. Otherwise registers
 // are filled across the blocks.
-template <class T> inline constexpr int transforms_abreast = 32 / (2 * sizeof(T));
 template <class T, class Radix> constexpr bool ends_alone(int32_t count) {
   return sizeof(T) == 4 && !std::is_same_v<Radix, any_radix<T>> && Radix::longest % 2 &&
          count % transforms_abreast<T> == 1;
