@@ -17,7 +17,7 @@ namespace zelk {
 
 enum class kpx_layout { working, interleaved, split };
 
-// sqrt(1/2) as the power-of-two kernels have always rounded it: a last place off the nearest value.
+// sqrt(1/2) in the rounding that the contract fixes: a last place off the nearest value.
 template <class T> inline constexpr T kpx_fft_root_half = sizeof(T) == 8 ? T(0x1.6a09e667f3bccp-1) : T(0x1.6a09e8p-1);
 
 // ---- moving registers ----

@@ -98,10 +98,7 @@ TEST(sparse_mv, is_right_for_every_kind_of_matrix) {
       }
     }
   };
-  test(float{});
-  test(double{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
+  for_each_type(test);
 }
 
 TEST(sparse_mv, takes_the_first_diagonal_entry_and_leaves_unknown_types_alone) {

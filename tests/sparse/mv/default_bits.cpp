@@ -195,10 +195,7 @@ TEST(sparse_mv, adds_up_in_its_order) {
       }
     }
   };
-  test(float{});
-  test(double{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
+  for_each_type(test);
 }
 
 } // namespace zelk::test::ZELK_WIDTH

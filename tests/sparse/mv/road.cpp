@@ -109,10 +109,7 @@ TEST(sparse_mv, serves_a_matrix_all_its_life) {
       }
     }
   };
-  test(float{});
-  test(double{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
+  for_each_type(test);
   zelk_core_set_threads(0);
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
