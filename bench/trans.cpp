@@ -1,16 +1,11 @@
 // Matrix copies, transpositions and sums against the traffic that they must cause.
 #include "zelk_avx2/trans.h"
 #include "bench/support/limits.h"
+#include "tests/support/elements.h"
 
 using namespace zelk;
 using namespace zelk::bench;
-
-template <class T> static T number(double re, double im) {
-  if constexpr (is_complex<T>)
-    return {real_of<T>(re), real_of<T>(im)};
-  else
-    return T(re);
-}
+using zelk::test::number;
 
 // Out of place, on this thread. `alpha` 1 moves the elements.
 template <class T>

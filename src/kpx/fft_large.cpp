@@ -32,8 +32,7 @@ template <int size, class E> static void stream_square(const E *from, E *to, int
       std::memcpy(target, source, first);
       std::memcpy(target + last, source + last, bytes - last);
     }
-    for (int64_t i = first; i < last; i += 32)
-      _mm256_stream_ps(reinterpret_cast<float *>(target + i), __m256(load<reg<float>>(source + i)));
+    for (int64_t i = first; i < last; i += 32) stream(target + i, load<reg<float>>(source + i));
   }
 }
 

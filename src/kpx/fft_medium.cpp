@@ -27,9 +27,9 @@ static void first_pass(const T *src_re, const T *src_im, T *a, int64_t n, const 
 #pragma GCC unroll 2
     for (int u = 0; u < radix; u += 4) {
       V group[8] = {x[u].re, x[u + 1].re, x[u + 2].re, x[u + 3].re, x[u].im, x[u + 1].im, x[u + 2].im, x[u + 3].im};
-      transpose_eights(group);
+      transpose(group);
       store_eights(a + 2 * (radix * i + u), group, [n](int lane) {
-        int element = from == kpx_data::interleaved ? kpx_apart_order<V>(lane) : lane;
+        int element = from == kpx_data::interleaved ? parts_order<V>(lane) : lane;
         return kpx_reverse_bits(element, width == 4 ? 2 : 3) * (2 * n / width);
       });
     }
@@ -46,7 +46,7 @@ static void ordered_first_pass(const T *src_re, const T *src_im, T *a, int64_t c
     cnum<V> x[4];
     if constexpr (from == kpx_data::interleaved) {
       load_eights(src_re + 2 * i, r);
-      transpose_eights(r);
+      transpose(r);
       for (int q = 0; q < 4; ++q) x[q] = {r[2 * q], r[2 * q + 1]};
     } else {
 #pragma GCC unroll 8
@@ -54,16 +54,15 @@ static void ordered_first_pass(const T *src_re, const T *src_im, T *a, int64_t c
         if constexpr (width == 4) {
           r[g] = load<V>((g < 4 ? src_re : src_im) + i + 4 * (g % 4));
         } else {
-          auto re = load<reg<T, 4>>(src_re + i + 4 * g), im = load<reg<T, 4>>(src_im + i + 4 * g);
-          r[g] = __builtin_shufflevector(re, im, 0, 1, 2, 3, 4, 5, 6, 7);
+          r[g] = join(load<reg<T, 4>>(src_re + i + 4 * g), load<reg<T, 4>>(src_im + i + 4 * g));
         }
       }
-      transpose_eights(r);
+      transpose(r);
       for (int q = 0; q < 4; ++q) x[q] = {r[q], r[q + 4]};
     }
     butterfly4<dir>(x[0], x[2], x[1], x[3]);
     V group[8] = {x[0].re, x[2].re, x[1].re, x[3].re, x[0].im, x[2].im, x[1].im, x[3].im};
-    transpose_eights(group);
+    transpose(group);
     store_eights(a + 2 * i, group, [](int lane) { return 8 * lane; });
   }
 }

@@ -11,55 +11,20 @@
 
 #include "kpx/butterfly.h"
 #include "kpx/fft_tables.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
 enum class kpx_layout { working, interleaved, split };
 
-// sqrt(1/2) as the power-of-two kernels have always rounded it: a last place off the nearest value.
+// sqrt(1/2) in the rounding that the contract fixes: a last place off the nearest value.
 template <class T> inline constexpr T kpx_fft_root_half = sizeof(T) == 8 ? T(0x1.6a09e667f3bccp-1) : T(0x1.6a09e8p-1);
 
 // ---- moving registers ----
 
-// Rows become columns.
-template <class V> ZELK_INLINE void transpose(V *r) {
-  if constexpr (lanes<V> == 4) {
-    V a = __builtin_shufflevector(r[0], r[1], 0, 4, 2, 6), b = __builtin_shufflevector(r[0], r[1], 1, 5, 3, 7);
-    V c = __builtin_shufflevector(r[2], r[3], 0, 4, 2, 6), d = __builtin_shufflevector(r[2], r[3], 1, 5, 3, 7);
-    r[0] = __builtin_shufflevector(a, c, 0, 1, 4, 5);
-    r[1] = __builtin_shufflevector(b, d, 0, 1, 4, 5);
-    r[2] = __builtin_shufflevector(a, c, 2, 3, 6, 7);
-    r[3] = __builtin_shufflevector(b, d, 2, 3, 6, 7);
-  } else {
-    V a[8];
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
-      a[2 * i] = __builtin_shufflevector(r[2 * i], r[2 * i + 1], 0, 8, 1, 9, 4, 12, 5, 13);
-      a[2 * i + 1] = __builtin_shufflevector(r[2 * i], r[2 * i + 1], 2, 10, 3, 11, 6, 14, 7, 15);
-    }
-    V b[8];
-#pragma GCC unroll 2
-    for (int i = 0; i < 2; ++i) {
-      b[4 * i] = __builtin_shufflevector(a[4 * i], a[4 * i + 2], 0, 1, 8, 9, 4, 5, 12, 13);
-      b[4 * i + 1] = __builtin_shufflevector(a[4 * i], a[4 * i + 2], 2, 3, 10, 11, 6, 7, 14, 15);
-      b[4 * i + 2] = __builtin_shufflevector(a[4 * i + 1], a[4 * i + 3], 0, 1, 8, 9, 4, 5, 12, 13);
-      b[4 * i + 3] = __builtin_shufflevector(a[4 * i + 1], a[4 * i + 3], 2, 3, 10, 11, 6, 7, 14, 15);
-    }
-#pragma GCC unroll 4
-    for (int i = 0; i < 4; ++i) {
-      r[i] = __builtin_shufflevector(b[i], b[i + 4], 0, 1, 2, 3, 8, 9, 10, 11);
-      r[i + 4] = __builtin_shufflevector(b[i], b[i + 4], 4, 5, 6, 7, 12, 13, 14, 15);
-    }
-  }
-}
-
-// Eight numbers for every lane, as one register for each of the eight, and as eight numbers in a row for each lane.
-// r holds the rows in memory order: of floats a register each, of doubles all first halves, then all second halves.
-template <class V> ZELK_INLINE void transpose_eights(V *r) {
-  transpose(r);
-  if constexpr (lanes<V> == 4) transpose(r + 4);
-}
-
+// Eight numbers for every lane, as one register for each of the eight, and as eight numbers in a row for each lane:
+// transpose() leads from one to the other. The rows lie in r in memory order: of floats a register each, of doubles all
+// first halves, then all second halves.
 template <class V> ZELK_INLINE void load_eights(const lane_type<V> *p, V *r) {
 #pragma GCC unroll 8
   for (int i = 0; i < 8; ++i) r[i] = lanes<V> == 8 ? load<V>(p + 8 * i) : load<V>(p + 8 * (i % 4) + i / 4 * 4);
@@ -76,40 +41,17 @@ template <class V, class At> ZELK_INLINE void store_eights(lane_type<V> *p, cons
   }
 }
 
-// Two registers of interleaved numbers to their parts and back, with the least moves. The order of the numbers in the
-// lanes is kpx_apart_order.
-template <class V> ZELK_INLINE cnum<V> apart(V a, V b) {
-  if constexpr (lanes<V> == 4)
-    return {__builtin_shufflevector(a, b, 0, 4, 2, 6), __builtin_shufflevector(a, b, 1, 5, 3, 7)};
-  else
-    return {__builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14),
-            __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15)};
-}
-template <class V> struct kpx_joined { V a, b; };
-template <class V> ZELK_INLINE kpx_joined<V> join(cnum<V> x) {
-  if constexpr (lanes<V> == 4)
-    return {__builtin_shufflevector(x.re, x.im, 0, 4, 2, 6), __builtin_shufflevector(x.re, x.im, 1, 5, 3, 7)};
-  else
-    return {__builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13),
-            __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15)};
-}
+// Interleaved numbers with the least moves: parts_order<V> is their order in the lanes.
+template <class V> ZELK_INLINE cnum<V> apart(V a, V b) { return {real_parts(a, b), imaginary_parts(a, b)}; }
 template <class V> ZELK_INLINE cnum<V> load_apart(const lane_type<V> *p) {
   return apart(load<V>(p), load<V>(p + lanes<V>));
-}
-template <class V> constexpr int kpx_apart_order(int lane) {
-  return lanes<V> == 4 ? (lane & 1) << 1 | lane >> 1 : (lane & 1) | (lane & 2) << 1 | (lane & 4) >> 1;
 }
 
 // Numbers in natural order, interleaved in memory.
 template <class V> ZELK_INLINE void store_interleaved(lane_type<V> *p, cnum<V> x) {
-  auto [a, b] = join(x); // every half register in its final form
-  if constexpr (lanes<V> == 4) {
-    store(p, V(__builtin_shufflevector(a, b, 0, 1, 4, 5)));
-    store(p + 4, V(__builtin_shufflevector(a, b, 2, 3, 6, 7)));
-  } else {
-    store(p, V(__builtin_shufflevector(a, b, 0, 1, 2, 3, 8, 9, 10, 11)));
-    store(p + 8, V(__builtin_shufflevector(a, b, 4, 5, 6, 7, 12, 13, 14, 15)));
-  }
+  const V a = alternate_low(x.re, x.im), b = alternate_high(x.re, x.im); // every half register in its final form
+  store(p, low_halves(a, b));
+  store(p + lanes<V>, high_halves(a, b));
 }
 
 // ---- passes ----
@@ -169,8 +111,7 @@ template <kpx_dir dir> void kpx_fft_span4_pass(float *a, int64_t n, const float 
   cnum<V> w[4];
   for (int m = 1; m < 4; ++m) {
     V both = load<V>(twiddles + 8 * (m - 1));
-    w[m] = {__builtin_shufflevector(both, both, 0, 1, 2, 3, 0, 1, 2, 3),
-            __builtin_shufflevector(both, both, 4, 5, 6, 7, 4, 5, 6, 7)};
+    w[m] = {low_halves(both, both), high_halves(both, both)};
   }
   for (int64_t first = 0; first < n; first += 32, a += 64) {
     cnum<V> x[4];
@@ -178,17 +119,16 @@ template <kpx_dir dir> void kpx_fft_span4_pass(float *a, int64_t n, const float 
     for (int m = 0; m < 4; ++m) {
       const float *leg = a + 8 * kpx_reverse_bits(m, 2);
       V low = load<V>(leg), high = load<V>(leg + 32);
-      x[m] = {__builtin_shufflevector(low, high, 0, 1, 2, 3, 8, 9, 10, 11),
-              __builtin_shufflevector(low, high, 4, 5, 6, 7, 12, 13, 14, 15)};
+      x[m] = {low_halves(low, high), high_halves(low, high)};
       if (m > 0) x[m] = twiddle<dir>(w[m], x[m]);
     }
     butterfly4<dir>(x[0], x[1], x[2], x[3]);
 #pragma GCC unroll 2
     for (int u = 0; u < 4; u += 2) {
-      store(a + 8 * u, V(__builtin_shufflevector(x[u].re, x[u + 1].re, 0, 1, 2, 3, 8, 9, 10, 11)));
-      store(a + 8 * u + 8, V(__builtin_shufflevector(x[u].im, x[u + 1].im, 0, 1, 2, 3, 8, 9, 10, 11)));
-      store(a + 8 * u + 32, V(__builtin_shufflevector(x[u].re, x[u + 1].re, 4, 5, 6, 7, 12, 13, 14, 15)));
-      store(a + 8 * u + 40, V(__builtin_shufflevector(x[u].im, x[u + 1].im, 4, 5, 6, 7, 12, 13, 14, 15)));
+      store(a + 8 * u, low_halves(x[u].re, x[u + 1].re));
+      store(a + 8 * u + 8, low_halves(x[u].im, x[u + 1].im));
+      store(a + 8 * u + 32, high_halves(x[u].re, x[u + 1].re));
+      store(a + 8 * u + 40, high_halves(x[u].im, x[u + 1].im));
     }
   }
 }

@@ -175,8 +175,8 @@ template <class T> struct kpx_small_kernels {
 
 // ---- mixed-radix transforms ----
 
-// Run the plan of `spec`, whose length is factors[0].radix * factors[0].rest, unscaled. `work` lies at a 64-byte
-// boundary and has the spec's work_size.
+// Run the plan of `spec`, whose length is factors[0].radix * factors[0].rest, above kpx_longest_small, unscaled. `work`
+// lies at a 64-byte boundary and has the spec's work_size.
 template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work);
 template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *spec, const T *src_re, const T *src_im,
                                                          T *dst_re, T *dst_im, void *work);

@@ -2,6 +2,7 @@
 // which lives only while a spec is initialised.
 #pragma once
 
+#include "kpx/radix/factors.h"
 #include "kpx/services.h"
 
 namespace zelk {
@@ -18,8 +19,6 @@ template <class T> struct kpx_roots {
 // The direct table (see plan.cpp) of a length that divides the base table's.
 template <class T> const void *kpx_dft_direct_table(int64_t length, kpx_roots<T> base, kpx_arena *tables);
 
-// Fills the spec's factor list for n points. False when the length has no usable factorisation.
-template <class T> bool kpx_dft_factorize(kpx_dft_spec<T> *spec, int64_t n);
 // Puts the factors in the order of the stages, and makes their tables. Sets work_size.
 template <class T> void kpx_dft_mixed_plan(kpx_dft_spec<T> *spec, int64_t n, kpx_roots<T> base, kpx_arena *tables);
 

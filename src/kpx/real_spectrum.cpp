@@ -10,10 +10,7 @@ namespace zelk {
 
 // The order of a register's complex numbers reversed.
 template <class V> static ZELK_INLINE V reverse_numbers(V v) {
-  if constexpr (lanes<V> == 4)
-    return __builtin_shufflevector(v, v, 2, 3, 0, 1);
-  else
-    return __builtin_shufflevector(v, v, 6, 7, 4, 5, 2, 3, 0, 1);
+  return pick_lanes<lanes<V>, [](int i) { return lanes<V> - 2 - i / 2 * 2 + i % 2; }>(v, v);
 }
 
 template <class V> static ZELK_INLINE cnum<V> load_front(const lane_type<V> *p) {
@@ -27,9 +24,8 @@ template <class V> static ZELK_INLINE void store_front(lane_type<V> *p, cnum<V> 
     store(p, x.re);
     store(p + 1, x.im);
   } else {
-    auto [a, b] = join(x);
-    store(p, a);
-    store(p + lanes<V>, b);
+    store(p, alternate_low(x.re, x.im));
+    store(p + lanes<V>, alternate_high(x.re, x.im));
   }
 }
 
@@ -44,9 +40,8 @@ template <class V> static ZELK_INLINE void store_back(lane_type<V> *p, cnum<V> x
   if constexpr (lanes<V> == 1) {
     store_front(p, x);
   } else {
-    auto [a, b] = join(x);
-    store(p + 2 - lanes<V>, reverse_numbers(a));
-    store(p + 2 - 2 * lanes<V>, reverse_numbers(b));
+    store(p + 2 - lanes<V>, reverse_numbers(alternate_low(x.re, x.im)));
+    store(p + 2 - 2 * lanes<V>, reverse_numbers(alternate_high(x.re, x.im)));
   }
 }
 
@@ -59,8 +54,8 @@ template <class V, kpx_real_table form> static ZELK_INLINE cnum<V> entries(const
     return {table[at], table[at + (sizeof(T) == 8 ? 2 : 1)]};
   } else if constexpr (lanes<V> == 4) {
     V a = load<V>(table + 2 * k), b = load<V>(table + 2 * k + 4);
-    V even = __builtin_shufflevector(a, b, 0, 4, 2, 6), odd = __builtin_shufflevector(a, b, 1, 5, 3, 7);
-    return {__builtin_shufflevector(even, odd, 0, 1, 4, 5), __builtin_shufflevector(even, odd, 2, 3, 6, 7)};
+    const V even = real_parts(a, b), odd = imaginary_parts(a, b);
+    return {low_halves(even, odd), high_halves(even, odd)};
   } else if constexpr (form == kpx_real_table::in_order) {
     return load_apart<V>(table + 2 * k);
   } else {

@@ -31,7 +31,7 @@ template <class At> static void cover(char *dst, int64_t bytes, route way, const
   store(dst + bytes - 32, at(bytes - 32));
   const int64_t first = kpx_align(dst) - dst, last = first + (bytes - first) / 32 * 32;
   if (way == route::past_the_caches) {
-    for (int64_t i = first; i < last; i += 32) _mm256_stream_ps(reinterpret_cast<float *>(dst + i), __m256(at(i)));
+    for (int64_t i = first; i < last; i += 32) stream(dst + i, at(i));
     _mm_sfence();
   } else if (way == route::backwards) {
     for (int64_t i = last; (i -= 32) >= first;) store(dst + i, at(i));

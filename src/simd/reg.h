@@ -208,6 +208,16 @@ template <class V> ZELK_INLINE auto alternate(V a, V b) {
   return pick_lanes<2 * w, [](int i) { return i % 2 * w + i / 2; }>(a, b);
 }
 
+// The same from two full registers: the first lanes of every half of 16 bytes alternate, or the last ones.
+template <class V> ZELK_INLINE V alternate_low(V a, V b) {
+  constexpr int w = lanes<V>, half = w * 16 / (sizeof(V) < 16 ? 16 : sizeof(V));
+  return pick_lanes<w, [](int i) { return i % 2 * w + i / half * half + i % half / 2; }>(a, b);
+}
+template <class V> ZELK_INLINE V alternate_high(V a, V b) {
+  constexpr int w = lanes<V>, half = w * 16 / (sizeof(V) < 16 ? 16 : sizeof(V));
+  return pick_lanes<w, [](int i) { return i % 2 * w + i / half * half + i % half / 2 + half / 2; }>(a, b);
+}
+
 // Every second lane, from the first or from the second on.
 template <class V> ZELK_INLINE auto even_lanes(V v) {
   return pick_lanes<lanes<V> / 2, [](int i) { return 2 * i; }>(v, v);
@@ -227,6 +237,19 @@ template <class V> ZELK_INLINE V real_parts(V v) {
 }
 template <class V> ZELK_INLINE V imaginary_parts(V v) {
   return pick_lanes<lanes<V>, [](int i) { return i | 1; }>(v, v);
+}
+
+// All real parts, or all imaginary parts, of the complex elements in two full registers. Lane i belongs to element
+// parts_order<V>(i), counted on from a to b: that spares a step. alternate_low() and alternate_high() lead back.
+template <class V> constexpr int parts_order(int lane) {
+  constexpr int half = lanes<V> / 2, quarter = half / 2;
+  return lane % half / quarter * half + lane / half * quarter + lane % quarter;
+}
+template <class V> ZELK_INLINE V real_parts(V a, V b) {
+  return pick_lanes<lanes<V>, [](int i) { return 2 * parts_order<V>(i); }>(a, b);
+}
+template <class V> ZELK_INLINE V imaginary_parts(V a, V b) {
+  return pick_lanes<lanes<V>, [](int i) { return 2 * parts_order<V>(i) + 1; }>(a, b);
 }
 
 // ---- arithmetic with one rounding ----

@@ -8,32 +8,49 @@
 namespace zelk {
 
 namespace detail {
-
-// Exchanges lanes between two registers: `low` keeps the lanes whose index lacks the bit `distance` and gets those of
-// `high` in the others' place; `high` the other way round.
-template <int distance, class V, int... lane>
-ZELK_INLINE void exchange_lanes(V &low, V &high, std::integer_sequence<int, lane...>) {
-  constexpr int n = sizeof...(lane);
-  const V a = low, b = high;
-  low = __builtin_shufflevector(a, b, (lane & distance ? n + lane - distance : lane)...);
-  high = __builtin_shufflevector(a, b, (lane & distance ? n + lane : lane + distance)...);
+// Elements of so many bytes: a gets the first ones of each half of both registers, b the last ones.
+template <int bytes, class V> ZELK_INLINE void interleave(V &a, V &b) {
+  using E = reg<std::conditional_t<bytes == 4, float, double>, sizeof(V) / bytes>;
+  const E x = E(a), y = E(b);
+  a = V(alternate_low(x, y));
+  b = V(alternate_high(x, y));
 }
-
-template <int unit, int distance, class V, int n> ZELK_INLINE void transpose_from(V (&rows)[n]) {
-#pragma GCC unroll 8
-  for (int i = 0; i < n; ++i) {
-    if (!(i & distance))
-      exchange_lanes<distance * unit>(rows[i], rows[i + distance], std::make_integer_sequence<int, lanes<V>>{});
-  }
-  if constexpr (distance > 1) transpose_from<unit, distance / 2>(rows);
-}
-
 } // namespace detail
 
-// As many registers as each has elements of `unit` lanes: element j of register i goes to element i of register j.
+// Transposes within the halves of 16 bytes: as many registers at a time as a half has elements of `unit` lanes.
+template <int unit = 1, class V, int n> ZELK_INLINE void transpose_in_halves(V (&rows)[n]) {
+  constexpr int bytes = unit * sizeof(lane_type<V>), side = (sizeof(V) < 16 ? sizeof(V) : 16) / bytes;
+  static_assert(n % side == 0);
+  if constexpr (side == 2) {
+#pragma GCC unroll 8
+    for (int i = 0; i < n; i += 2) detail::interleave<bytes>(rows[i], rows[i + 1]);
+  } else if constexpr (side == 4) {
+#pragma GCC unroll 8
+    for (int i = 0; i < n; i += 4) {
+      detail::interleave<bytes>(rows[i], rows[i + 1]);
+      detail::interleave<bytes>(rows[i + 2], rows[i + 3]);
+      detail::interleave<2 * bytes>(rows[i], rows[i + 2]);
+      detail::interleave<2 * bytes>(rows[i + 1], rows[i + 3]);
+      std::swap(rows[i + 1], rows[i + 2]);
+    }
+  }
+}
+
+// As many registers as each has elements of `unit` lanes, or a multiple of that many: element j of register i goes to
+// element i of register j.
 template <int unit = 1, class V, int n> ZELK_INLINE void transpose(V (&rows)[n]) {
-  static_assert(n * unit == lanes<V>);
-  detail::transpose_from<unit, n / 2>(rows);
+  constexpr int side = lanes<V> / unit, half = side / 2;
+  static_assert(n % side == 0);
+  if constexpr (sizeof(V) == 32) {
+#pragma GCC unroll 8
+    for (int i = 0; i < n / 2; ++i) {
+      V &upper = rows[i / half * side + i % half], &lower = rows[i / half * side + i % half + half];
+      const V low = low_halves(upper, lower);
+      lower = high_halves(upper, lower);
+      upper = low;
+    }
+  }
+  transpose_in_halves<unit>(rows);
 }
 
 } // namespace zelk

@@ -2,6 +2,7 @@
 // what sum_row gives, bit for bit.
 #pragma once
 
+#include "simd/transpose.h"
 #include "spblas/row_terms.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -9,26 +10,13 @@ namespace zelk::ZELK_WIDTH {
 // Four elements of as many rows as T has lanes: lane r of column l becomes element l of row r.
 template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[rows], reg<T, rows> (&column)[4]) {
   if constexpr (rows == 8) {
-    reg<T> low[2], high[2];
-#pragma GCC unroll 2
-    for (int i = 0; i < 2; ++i) {
-      const auto a = join(row[2 * i], row[2 * i + 4]), b = join(row[2 * i + 1], row[2 * i + 5]);
-      low[i] = __builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13);
-      high[i] = __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15);
-    }
-    column[0] = __builtin_shufflevector(low[0], low[1], 0, 1, 8, 9, 4, 5, 12, 13);
-    column[1] = __builtin_shufflevector(low[0], low[1], 2, 3, 10, 11, 6, 7, 14, 15);
-    column[2] = __builtin_shufflevector(high[0], high[1], 0, 1, 8, 9, 4, 5, 12, 13);
-    column[3] = __builtin_shufflevector(high[0], high[1], 2, 3, 10, 11, 6, 7, 14, 15);
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) column[i] = join(row[i], row[i + 4]);
+    transpose_in_halves(column);
   } else {
-    const auto a = __builtin_shufflevector(row[0], row[2], 0, 1, 4, 5),
-               b = __builtin_shufflevector(row[1], row[3], 0, 1, 4, 5);
-    const auto c = __builtin_shufflevector(row[0], row[2], 2, 3, 6, 7),
-               d = __builtin_shufflevector(row[1], row[3], 2, 3, 6, 7);
-    column[0] = __builtin_shufflevector(a, b, 0, 4, 2, 6);
-    column[1] = __builtin_shufflevector(a, b, 1, 5, 3, 7);
-    column[2] = __builtin_shufflevector(c, d, 0, 4, 2, 6);
-    column[3] = __builtin_shufflevector(c, d, 1, 5, 3, 7);
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i) column[i] = row[i];
+    transpose(column);
   }
 }
 

@@ -2,7 +2,7 @@
 // on the way in.
 #pragma once
 
-#include "simd/reg.h"
+#include "simd/transpose.h"
 
 namespace zelk::trans {
 
@@ -18,19 +18,6 @@ template <int rows, class T> ZELK_INLINE tile<T, rows> load_along(const T *p, in
   return t;
 }
 
-namespace detail {
-template <class T, class V> ZELK_INLINE void interleave(V &a, V &b) {
-  const V x = a, y = b;
-  if constexpr (sizeof(T) == 4) {
-    a = V(_mm256_unpacklo_ps(__m256(x), __m256(y)));
-    b = V(_mm256_unpackhi_ps(__m256(x), __m256(y)));
-  } else {
-    a = V(_mm256_unpacklo_pd(__m256d(x), __m256d(y)));
-    b = V(_mm256_unpackhi_pd(__m256d(x), __m256d(y)));
-  }
-}
-} // namespace detail
-
 // Row i of the result holds element i of every line. A register is loaded from two lines that lie half a tile apart,
 // so that all the rest happens within its halves.
 template <class T> ZELK_INLINE tile<T, tile_width<T>> load_across(const T *p, int64_t ld) {
@@ -43,19 +30,7 @@ template <class T> ZELK_INLINE tile<T, tile_width<T>> load_across(const T *p, in
     const __m128i first = load<__m128i>(low), second = load<__m128i>(low + half * ld);
     t.row[i] = V(_mm256_inserti128_si256(_mm256_castsi128_si256(first), second, 1));
   }
-  if constexpr (sizeof(T) == 8) {
-    detail::interleave<T>(t.row[0], t.row[1]);
-    detail::interleave<T>(t.row[2], t.row[3]);
-  } else if constexpr (sizeof(T) == 4) {
-#pragma GCC unroll 2
-    for (int i = 0; i < w; i += half) {
-      detail::interleave<T>(t.row[i], t.row[i + 1]);
-      detail::interleave<T>(t.row[i + 2], t.row[i + 3]);
-      detail::interleave<double>(t.row[i], t.row[i + 2]);
-      detail::interleave<double>(t.row[i + 1], t.row[i + 3]);
-      std::swap(t.row[i + 1], t.row[i + 2]);
-    }
-  }
+  transpose_in_halves<parts<T>>(t.row);
   return t;
 }
 

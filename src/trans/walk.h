@@ -51,13 +51,6 @@ void walk_elements(int64_t lines, int64_t length, matrix<T> out, const F f, cons
   }
 }
 
-template <bool streams, class T> ZELK_INLINE void store_register(T *to, reg<real_of<T>> v) {
-  if constexpr (streams)
-    _mm256_stream_si256(reinterpret_cast<__m256i *>(to), __m256i(v));
-  else
-    store(to, v);
-}
-
 // Elements before the next cache line.
 template <class T> int64_t until_cache_line(const T *p) { return -uintptr_t(p) % 64 / sizeof(T); }
 
@@ -67,8 +60,10 @@ void walk_line(int64_t length, matrix<T> out, const F f, const In... in) {
   constexpr int w = tile_width<T>;
   int64_t j = streams ? std::min(until_cache_line(out.p), length) : 0;
   if (streams) walk_elements(1, j, out, f, in...);
-  for (; j + w <= length; j += w)
-    store_register<streams>(out.from(0, j).p, f(in.from(0, j).template load_tile<1>().row[0]...));
+  for (; j + w <= length; j += w) {
+    const reg<real_of<T>> result = f(in.from(0, j).template load_tile<1>().row[0]...);
+    streams ? stream(out.from(0, j).p, result) : store(out.from(0, j).p, result);
+  }
   walk_elements(1, length - j, out.from(0, j), f, in.from(0, j)...);
 }
 
@@ -127,7 +122,7 @@ void walk_across(int64_t lines, int64_t length, matrix<T> out, const F f, const 
           if (j > 0 && left >= most) { // the usual case, without further questions
 #pragma GCC unroll 8
             for (int x = 0; x < width; x += tile_width<T>)
-              store_register<true>(to + lead + x, load<reg<real_of<T>>>(from + lead + x));
+              stream(to + lead + x, load<reg<real_of<T>>>(from + lead + x));
           } else {
             const int64_t start = j > 0 ? std::min(lead, left) : 0;
             const int64_t end = left > width ? std::min(width + lead, left) : left;

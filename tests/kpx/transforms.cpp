@@ -71,6 +71,9 @@ TYPED_TEST(transforms, of_complex_data) {
     ASSERT_TRUE(same_bits(a.values(), x.re) && same_bits(b.values(), x.im)) << "the source changed";
     re = c.values(), im = d.values();
     for (auto [k, value, mirrored] : x.bins) ASSERT_LE(std::abs(exact(re[k], im[k]) - value), x.bound) << "bin " << k;
+    // Passes round alike whatever the layout, also those of short lengths, which run in another way.
+    for (int k = 0; s.spec->is_mixed && k < n; ++k)
+      ASSERT_TRUE(spectrum[2 * k] == re[k] && spectrum[2 * k + 1] == im[k]) << "bin " << k;
     ASSERT_EQ((kpx_dft_split<T, kpx_dir::inv>(c, d, c, d, t.spec, t.work.data())), KPX_OK);
     this->expect_signal(x, c.values(), x.re);
     this->expect_signal(x, d.values(), x.im);

@@ -56,7 +56,7 @@ static block_row<T> sum_unsorted(index_t block, T alpha, const block_row<T> &a, 
     size_t i = a.columns.size();
     while (i > 0 && a.columns[i - 1] != b.columns[j]) --i;
     for (index_t e = 0; i > 0 && e < block; ++e)
-      c.values[(i - 1) * block + e] = add(c.values[(i - 1) * block + e], from[e]);
+      c.values[(i - 1) * block + e] = sum_of(c.values[(i - 1) * block + e], from[e]);
     if (i > 0) continue;
     c.columns.push_back(b.columns[j]);
     c.values.insert(c.values.end(), from, from + block);
@@ -89,7 +89,7 @@ TEST(sparse_add_rows, merge_two_rows) {
   for_each_type([](auto type) {
     using T = decltype(type);
     constexpr index_t bound = 12;
-    const T alpha = element<T>(0.7, -0.3);
+    const T alpha = number<T>(0.7, -0.3);
     random_source random(3);
     const auto row = [&](bool sorted, index_t length, index_t block) {
       block_row<T> r;

@@ -22,7 +22,7 @@ TEST(sparse_forms, transposed) {
     }
 
     // Filled again, the same record has the new values; the conjugated ones stay once somebody has asked for them.
-    for (T &x : matrix.values) x = add(x, x);
+    for (T &x : matrix.values) x = sum_of(x, x);
     for (int32_t operation : {sparse_conjugate_transposed, sparse_transposed}) {
       EXPECT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, operation), sparse_success);
       EXPECT_EQ(handle->data_t, record);

@@ -208,10 +208,7 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
     EXPECT_EQ(destroyed_kernels, 1);
     EXPECT_EQ(zelk_core_live_blocks(), blocks);
   };
-  check(double{});
-  check(float{});
-  check(zelk_complex_float{});
-  check(zelk_complex_double{});
+  for_each_type(check);
   zelk_jit_gemm_generator other = {kernel_functions, 200};
   EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(&other), 2);
   EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(nullptr), 0);

@@ -7,6 +7,7 @@
 
 #include "core/zelk_core_settings.h"
 #include "sparse/handle.h"
+#include "tests/support/elements.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
 
@@ -36,23 +37,6 @@ SPARSE_API(float, s, sparse_single)
 SPARSE_API(zelk_complex_float, c, sparse_single_complex)
 SPARSE_API(zelk_complex_double, z, sparse_double_complex)
 
-template <class T> T conjugate(T x) {
-  if constexpr (is_complex<T>) x.im = -x.im;
-  return x;
-}
-template <class T> T add(T x, T y) {
-  if constexpr (is_complex<T>)
-    return {x.re + y.re, x.im + y.im};
-  else
-    return x + y;
-}
-template <class T> T multiply(T x, T y) {
-  if constexpr (is_complex<T>)
-    return {x.re * y.re - x.im * y.im, x.re * y.im + x.im * y.re};
-  else
-    return x * y;
-}
-
 template <class T> struct dense_matrix {
   index_t rows, cols;
   std::vector<T> elements; // row by row
@@ -78,7 +62,7 @@ template <class T> dense_matrix<T> operator*(const dense_matrix<T> &a, const den
   dense_matrix<T> c(a.rows, b.cols);
   for (index_t i = 0; i < a.rows; ++i) {
     for (index_t k = 0; k < a.cols; ++k) {
-      for (index_t j = 0; j < b.cols; ++j) c(i, j) = add(c(i, j), multiply(a(i, k), b(k, j)));
+      for (index_t j = 0; j < b.cols; ++j) c(i, j) = sum_of(c(i, j), product_of(a(i, k), b(k, j)));
     }
   }
   return c;
@@ -195,7 +179,7 @@ template <class T> dense_matrix<T> dense_of(const sparse_handle *handle) {
   if (handle->format == sparse_coo) {
     for (index_t p = 0; p < nnz; ++p) {
       T &x = a(starts[p] - base, indices[p] - base);
-      x = add(x, values[p]);
+      x = sum_of(x, values[p]);
     }
     return a;
   }
@@ -206,7 +190,7 @@ template <class T> dense_matrix<T> dense_of(const sparse_handle *handle) {
       for (index_t k = 0; k < size * size; ++k) {
         const bool by_rows = layout == sparse_row_major;
         T &x = a(i * size + (by_rows ? k / size : k % size), j * size + (by_rows ? k % size : k / size));
-        x = add(x, values[p * size * size + k]);
+        x = sum_of(x, values[p * size * size + k]);
       }
     }
   }

@@ -5,13 +5,6 @@ namespace zelk::test::ZELK_WIDTH {
 
 constexpr sparse_descr general = {sparse_general, 0, 0};
 
-template <class Test> static void for_each_type(const Test &test) {
-  test(double{});
-  test(float{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
-}
-
 static const storage line_storages[] = {
     {.format = sparse_csr},
     {.format = sparse_csr, .base = 1, .three_array = false, .reversed = true},

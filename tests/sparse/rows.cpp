@@ -30,16 +30,9 @@ ROW_KERNELS(double, d)
 ROW_KERNELS(zelk_complex_float, c)
 ROW_KERNELS(zelk_complex_double, z)
 
-// Complex products fuse one product of each part into the other, rounded one.
-template <class T> static T product(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
-  else
-    return a * b;
-}
 template <class T> static T fused(T a, T b, T sum) {
   if constexpr (is_complex<T>)
-    return add(sum, product(a, b));
+    return sum_of(sum, half_fused_product(a, b));
   else
     return std::fma(a, b, sum);
 }
@@ -78,7 +71,7 @@ template <class T> struct model_row {
       values.push_back(start);
     }
     T &to = values[slot->second];
-    to = is_new && same_bits(start, T{}) ? product(a, b) : sum(a, b, to);
+    to = is_new && same_bits(start, T{}) ? half_fused_product(a, b) : sum(a, b, to);
   }
 };
 
@@ -116,13 +109,6 @@ template <class T> struct expected_result {
   }
 };
 
-template <class Test> static void for_each_type(const Test &test) {
-  test(double{});
-  test(float{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
-}
-
 static const std::pair<index_t, index_t> two_ranges[] = {{0, 5}, {5, 5}, {5, 13}};
 
 TEST(sparse_rows, of_a_product) {
@@ -139,8 +125,9 @@ TEST(sparse_rows, of_a_product) {
         for (index_t i = 0; i < 13; ++i) {
           const model_row<T> left = row_of(a, i);
           model_row<T> row;
-          add_rows(left.cols, left.values, b, 0, row,
-                   [&](T x, T y, T sum) { return branch_free ? fused(x, y, sum) : add(sum, product(x, y)); });
+          add_rows(left.cols, left.values, b, 0, row, [&](T x, T y, T sum) {
+            return branch_free ? fused(x, y, sum) : sum_of(sum, half_fused_product(x, y));
+          });
           want.add(row, c_base);
         }
         want.pointers.push_back(want.cols.size() + c_base);
@@ -179,7 +166,7 @@ TEST(sparse_rows, of_products_with_a_transpose) {
   for_each_type([](auto element) {
     using T = decltype(element);
     using kernels = row_kernels<T>;
-    const auto sum = [](T x, T y, T to) { return add(to, product(x, y)); };
+    const auto sum = [](T x, T y, T to) { return sum_of(to, half_fused_product(x, y)); };
     const auto dense_a = rough(sparse_numbers<T>(13, 20, 44), 45);
     const stored_matrix<T> stored_a(dense_a, {.base = 1, .reversed = true});
     const stored_matrix<T> stored_b(rough(sparse_numbers<T>(20, 20, 46), 47), {.three_array = false});
@@ -281,13 +268,13 @@ TEST(sparse_rows, of_a_dense_result) {
           std::vector<T> want(old.begin(), old.begin() + 23 * stride);
           if (by_rows) {
             // All but the first two columns are scaled.
-            for (index_t j = 2; j < 23; ++j) want[j] = same_bits(beta, zero) ? zero : product(beta, want[j]);
+            for (index_t j = 2; j < 23; ++j) want[j] = same_bits(beta, zero) ? zero : half_fused_product(beta, want[j]);
           }
           for (index_t i = 0; i < 8; ++i) {
             T s = row.values()[i];
             if (with_alpha) {
               const T alpha = scalars[1], x = s;
-              s = product(alpha, x);
+              s = half_fused_product(alpha, x);
               if constexpr (z) s.im = std::fma(alpha.im, x.re, alpha.re * x.im);
             }
             const index_t start = b.starts[cols[i]], length = b.ends[cols[i]] - start;

@@ -96,7 +96,7 @@ TEST(sparse_values, replace_them_all) {
     using api = sparse_api<T>;
     const auto a = sparse_numbers<T>(12, 18, 6);
     auto b = a;
-    for (T &x : b.elements) x = add(x, x);
+    for (T &x : b.elements) x = sum_of(x, x);
     stored_matrix<T> matrix(a, how), other(b, how);
     sparse_handle *handle = matrix.handle, *copy;
     const index_t count = how.format == sparse_coo ? 1 : handle->data->nnz * how.block_size * how.block_size;

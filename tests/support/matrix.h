@@ -4,33 +4,17 @@
 #include <cstdint>
 #include <vector>
 
+#include "tests/support/elements.h"
 #include "tests/support/fill.h"
 
 namespace zelk::test {
 
-template <class T> T conjugate(T x) {
-  if constexpr (is_complex<T>) x.im = -x.im;
-  return x;
-}
-
-// Plain arithmetic on elements, in a wider type if it is asked for.
+// An element in a wider type.
 template <class W, class T> W widened(const T &x) {
   if constexpr (is_complex<T>)
     return {x.re, x.im};
   else
     return x;
-}
-template <class T> T product_of(const T &x, const T &y) {
-  if constexpr (is_complex<T>)
-    return {x.re * y.re - x.im * y.im, x.re * y.im + x.im * y.re};
-  else
-    return x * y;
-}
-template <class T> T sum_of(const T &x, const T &y) {
-  if constexpr (is_complex<T>)
-    return {x.re + y.re, x.im + y.im};
-  else
-    return x + y;
 }
 
 // op(X) of a stored matrix: letters N, T and C in either case.

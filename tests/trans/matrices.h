@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "tests/support/elements.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
 #include "zelk_avx2/trans.h"
@@ -40,13 +41,6 @@ inline const size_t sides[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 17, 33};
 inline bool transposes(char letter) { return letter == 'T' || letter == 'C' || letter == 't' || letter == 'c'; }
 template <class T> bool conjugates(char letter) {
   return is_complex<T> && (letter == 'R' || letter == 'C' || letter == 'r' || letter == 'c');
-}
-
-template <class T> T number(double re, double im) {
-  if constexpr (is_complex<T>)
-    return {real_of<T>(re), real_of<T>(im)};
-  else
-    return T(re);
 }
 
 // alpha * x or alpha * conj(x). With `by_part`, alpha's imaginary part meets x's real part in the fused product.

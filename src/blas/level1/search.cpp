@@ -17,11 +17,7 @@ template <class T> ZELK_INLINE reg<real_of<T>> magnitudes(const T *x) {
     return abs(load<V>(x));
   } else {
     const V a = abs(load<V>(x)), b = abs(load<V>(x + lanes<V> / 2));
-    if constexpr (lanes<V> == 8)
-      return __builtin_shufflevector(a, b, 0, 2, 8, 10, 4, 6, 12, 14) +
-             __builtin_shufflevector(a, b, 1, 3, 9, 11, 5, 7, 13, 15);
-    else
-      return __builtin_shufflevector(a, b, 0, 4, 2, 6) + __builtin_shufflevector(a, b, 1, 5, 3, 7);
+    return real_parts(a, b) + imaginary_parts(a, b);
   }
 }
 

@@ -1,6 +1,9 @@
 // Runs a mixed-radix plan over complex data. Compiled once for each precision and direction.
 #pragma once
 
+#include <array>
+
+#include "kpx/radix/factors.h"
 #include "kpx/radix/passes.h"
 
 namespace zelk {
@@ -43,7 +46,99 @@ static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source
   }
 }
 
+// ---- short lengths ----
+
+// Their passes take a few registers each, and less time than finding out what to do. So each length up to twice the
+// last prime with a direct transform in single precision has a function that knows its plan, with the same passes
+// inside.
+inline constexpr int longest_short_plan = 94;
+
+// The fields of a spec that don't lie in its tables.
+template <class T, int n> inline constexpr kpx_dft_spec<T> short_plan = [] {
+  kpx_dft_spec<T> plan{};
+  plan.is_mixed = kpx_dft_factorize(&plan, n);
+  if (!plan.is_mixed) return plan;
+  kpx_dft_order_factors(&plan);
+  for (int32_t k = 0, done = 1; k <= plan.factor_top; ++k) {
+    plan.factors[k].stride = plan.factors[k].batch = done;
+    done *= plan.factors[k].radix;
+    plan.factors[k].rest = n / done;
+  }
+  return plan;
+}();
+
+template <int n, class T> ZELK_INLINE auto known_radix([[maybe_unused]] const void *direct_table) {
+  if constexpr (n <= 13 || n == 16)
+    return fixed_radix<n>();
+  else
+    return any_radix<T>(n, direct_table);
+}
+
+template <kpx_dir dir, int n, class T>
+__attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec, const T *src, T *dst) {
+  constexpr const kpx_dft_spec<T> &plan = short_plan<T, n>;
+  constexpr int top = plan.factor_top;
+  alignas(32) T data[2 * n];
+
+  constexpr const kpx_dft_factor &last = plan.factors[top];
+  constexpr int count = last.radix, together = transforms_abreast<T>;
+  const auto radix = known_radix<last.rest, T>(spec.factors[top + 1].direct_table);
+  constexpr bool lone = ends_alone<T, std::remove_const_t<decltype(radix)>>(count);
+  constexpr int all = n / last.rest, run = lone ? count : all; // registers are filled within a run
+  constexpr int steps = (run + together - 1) / together;
+  const auto first_step = [&]<int i>(std::integral_constant<int, i>) {
+    constexpr int begin = i % steps * together, left = std::min(run - begin, together), done = i / steps * run + begin;
+    int64_t at[together];
+#pragma GCC unroll 4
+    for (int j = 0; j < together; ++j) {
+      const int e = done + std::min(j, left - 1);
+      at[j] = spec.input_order[e / count] + e % count * last.stride;
+    }
+    first_transforms<dir>(radix, interleaved_source<T>{src}, at, all, data + 2 * last.rest * done, left,
+                          lone && left == 1);
+  };
+  const auto stage = [&]<int k>(std::integral_constant<int, k>) {
+    constexpr const kpx_dft_factor &f = plan.factors[k];
+    const auto pass = [&](auto out) {
+      kpx_dft_pass<dir>(known_radix<f.radix, T>(spec.factors[k].direct_table), data, out, f.rest, f.batch,
+                        static_cast<const T *>(spec.factors[k].twiddles));
+    };
+    if constexpr (k > 0)
+      pass(work_output<T>{data});
+    else if constexpr (kpx_grouped<T>(f.rest))
+      pass(natural_output<T>{dst});
+    else
+      pass(work_output<T>{dst});
+  };
+  const auto for_each = []<int... i>(std::integer_sequence<int, i...>, const auto &f) {
+    (f(std::integral_constant<int, i>()), ...);
+  };
+  for_each(std::make_integer_sequence<int, all / run * steps>(), first_step);
+  for_each(std::make_integer_sequence<int, top + 1>(),
+           [&]<int i>(std::integral_constant<int, i>) { stage(std::integral_constant<int, top - i>()); });
+}
+
+// From length 17 on; null where there is no plan.
+template <kpx_dir dir, class T> static constexpr auto short_plans = []<int... i>(std::integer_sequence<int, i...>) {
+  using function = void(const kpx_dft_spec<T> &, const T *, T *);
+  const auto of_length = []<int n>(std::integral_constant<int, n>) -> function * {
+    if constexpr (n % 32 && short_plan<T, n>.is_mixed)
+      return run_short_plan<dir, n, T>;
+    else
+      return nullptr;
+  };
+  return std::array{of_length(std::integral_constant<int, kpx_longest_small + 1 + i>())...};
+}
+(std::make_integer_sequence<int, longest_short_plan - kpx_longest_small>());
+
+// ---- the plan ----
+
 template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work) {
+  const int64_t n = int64_t(spec->factors[0].radix) * spec->factors[0].rest;
+  if (const auto transform = n <= longest_short_plan ? short_plans<dir, T>[n - kpx_longest_small - 1] : nullptr) {
+    transform(*spec, src, dst);
+    return;
+  }
   T *data = src == dst ? static_cast<T *>(work) : dst;
   kpx_dft_mixed_rec<dir>(*spec, 0, interleaved_source<T>{src}, data);
   if (kpx_grouped<T>(spec->factors[0].rest))

@@ -333,46 +333,58 @@ ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const
   }
 }
 
+// Transforms in a full register.
+template <class T> inline constexpr int transforms_abreast = 32 / (2 * sizeof(T));
+// Where a block ends with a single transform, that one may have the last bits of half registers. Otherwise registers
+// are filled across the blocks.
+template <class T, class Radix> constexpr bool ends_alone(int32_t count) {
+  return sizeof(T) == 4 && !std::is_same_v<Radix, any_radix<T>> && Radix::longest % 2 &&
+         count % transforms_abreast<T> == 1;
+}
+
+// As many transforms as a register takes, or the `left` that are left, of the elements at[i] + t * distance. They are
+// written one behind the other. Lanes left over repeat the last one.
+template <kpx_dir dir, class Radix, class T, class Source> ZELK_INLINE void
+first_transforms(const Radix &radix, Source src, const int64_t *at, int64_t distance, T *dst, int left, bool alone) {
+  const auto get = ZELK_EACH(int t) { return inum<reg<T>>{gather(src + t * distance, at)}; };
+  const auto in_order = [](int i) { return i; };
+  const auto repeated = [=](int i) { return std::min(i, left - 1); };
+  if constexpr (std::is_same_v<Radix, any_radix<T>>) {
+    transform_rows<dir>(
+        radix, get, ZELK_EACH(int q, inum<reg<T>> y) { put_lanes(radix.length, dst, repeated, q, y); });
+  } else if (alone) {
+    transform_rows<dir>(
+        radix, [&](int t) { return inum<reg<T, 2>>{one_at(src + (at[0] + t * distance))}; },
+        [&](int q, inum<reg<T, 2>> y) { store(dst + 2 * q, y.v); });
+  } else {
+    inum<reg<T>> x[Radix::longest];
+    transform_rows<dir>(radix, get, [&](int q, inum<reg<T>> y) { x[q] = y; });
+    if (left == transforms_abreast<T>)
+      put_transforms(radix, dst, in_order, x);
+    else
+      put_transforms(radix, dst, repeated, x);
+  }
+}
+
 // Transforms of `radix` points: for each block and k < count, from elements order[block] + k * stride + t * stride *
 // count. They are written one behind the other.
 template <kpx_dir dir, class Radix, class T, class Source>
 void kpx_dft_first_pass(const Radix &radix, Source src, int32_t stride, T *dst, int32_t count, int32_t blocks,
                         const int32_t *order) {
-  constexpr int together = 32 / (2 * sizeof(T));
-  constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
-  // Where a block ends with a single transform, that one may have the last bits of half registers. Otherwise registers
-  // are filled across the blocks.
-  constexpr bool has_lone = sizeof(T) == 4 && fixed && Radix::longest % 2;
-  const bool lone = has_lone && count % together == 1;
+  constexpr int together = transforms_abreast<T>;
+  const bool lone = ends_alone<T, Radix>(count);
   const int64_t distance = int64_t(stride) * count, all = int64_t(blocks) * count;
   int32_t block = 0, k = 0;
   for (int64_t done = 0; done < all;) {
     const int left = std::min<int64_t>((lone ? count - k : all - done), together);
-    int64_t at[together]; // lanes left over repeat the last transform
+    int64_t at[together];
 #pragma GCC unroll 4
     for (int i = 0; i < together; ++i) {
       at[i] = order[block] + int64_t(k) * stride;
       if (i + 1 < left && ++k == count) k = 0, ++block;
     }
     if (++k == count) k = 0, ++block;
-    const auto get = ZELK_EACH(int t) { return inum<reg<T>>{gather(src + t * distance, at)}; };
-    const auto in_order = [](int i) { return i; };
-    const auto repeated = [=](int i) { return std::min(i, left - 1); };
-    if constexpr (!fixed) {
-      transform_rows<dir>(
-          radix, get, ZELK_EACH(int q, inum<reg<T>> y) { put_lanes(radix.length, dst, repeated, q, y); });
-    } else if (has_lone && lone && left == 1) {
-      transform_rows<dir>(
-          radix, [&](int t) { return inum<reg<T, 2>>{one_at(src + (at[0] + t * distance))}; },
-          [&](int q, inum<reg<T, 2>> y) { store(dst + 2 * q, y.v); });
-    } else {
-      inum<reg<T>> x[Radix::longest];
-      transform_rows<dir>(radix, get, [&](int q, inum<reg<T>> y) { x[q] = y; });
-      if (left == together)
-        put_transforms(radix, dst, in_order, x);
-      else
-        put_transforms(radix, dst, repeated, x);
-    }
+    first_transforms<dir>(radix, src, at, distance, dst, left, lone && left == 1);
     dst += 2 * radix.length * left;
     done += left;
   }

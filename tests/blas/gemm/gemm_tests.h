@@ -30,14 +30,6 @@ template <> struct gemm_of<zelk_complex_double> {
 };
 using element_types = testing::Types<float, double, zelk_complex_float, zelk_complex_double>;
 
-template <class T> T number(double re, double im = 0) {
-  using R = real_of<T>;
-  if constexpr (is_complex<T>)
-    return {R(re), R(im)};
-  else
-    return T(re);
-}
-
 // The operands of a product. Leading dimensions are larger than needed, but for a single column of B; nothing lies
 // behind the last element.
 template <class T> struct operands {

@@ -1,23 +1,12 @@
 // Vector updates: every element follows one formula, wherever it lies.
 #include "tests/blas/level1/vectors.h"
+#include "tests/support/elements.h"
 
 namespace zelk::test {
-
-template <class T> T number(double re, double im) {
-  using R = real_of<T>;
-  if constexpr (is_complex<T>)
-    return {R(re), R(im)};
-  else
-    return T(re);
-}
 
 template <class R> R times_plus(R a, R x, R y) { return std::fma(a, x, y); }
 template <class T> T times_plus(T a, T x, T y) requires is_complex<T> {
   return {std::fma(-a.im, x.im, std::fma(a.re, x.re, y.re)), std::fma(a.im, x.re, std::fma(a.re, x.im, y.im))};
-}
-template <class R> R times(R a, R x) { return a * x; }
-template <class T> T times(T a, T x) requires is_complex<T> {
-  return {std::fma(a.re, x.re, -(a.im * x.im)), std::fma(a.re, x.im, a.im * x.re)};
 }
 
 template <class T> struct update_case {
@@ -35,13 +24,13 @@ template <class T> void check(const update_case<T> &c) {
       [&](T &x, T &y) { y = times_plus(alpha, x, y); });
   expect_elementwise<T>(
       "axpby", [&](auto n, auto x, auto incx, auto y, auto incy) { c.axpby(n, &alpha, x, incx, &beta, y, incy); },
-      [&](T &x, T &y) { y = times_plus(alpha, x, times(beta, y)); });
+      [&](T &x, T &y) { y = times_plus(alpha, x, half_fused_product(beta, y)); });
 
   // beta = 0 doesn't read y.
   const int64_t n = 21, unit = 1;
   const std::vector<T> x = rough_numbers<T>(n), not_a_number = nans<T>(n);
   std::vector<T> y = not_a_number, want = x;
-  for (T &v : want) v = times(alpha, v);
+  for (T &v : want) v = half_fused_product(alpha, v);
   c.axpby(&n, &alpha, x.data(), &unit, &zero, y.data(), &unit);
   EXPECT_TRUE(same_bits(y, want));
 
@@ -100,7 +89,7 @@ template <class A, class T> void check_scal(void(*scal) ZELK_SCAL_ARGS(A, T)) {
         if constexpr (is_complex<T> && !is_complex<A>)
           y = {alpha * y.re, alpha * y.im};
         else
-          y = times(alpha, y);
+          y = half_fused_product(alpha, y);
       });
 }
 

@@ -26,10 +26,10 @@ TEST(sparse_diagonals, multiply_to_the_last_bit) {
         const guarded<index_t> starts(tile_start), columns(first_col);
         const std::vector<T> elements = rough_numbers<T>(cols, 3);
         const guarded<T> x(elements, 1), a(values, 3);
-        const T alpha = element<T>(0.7, -0.3);
-        for (const T beta : {element<T>(-0.0, 0), element<T>(0.9, 1.3)}) {
+        const T alpha = number<T>(0.7, -0.3);
+        for (const T beta : {number<T>(-0.0, 0), number<T>(0.9, 1.3)}) {
           SCOPED_TRACE(testing::Message() << sizeof(T) << " bytes, " << cols << " columns, tail " << tail);
-          const bool reads_y = !same_bits(beta, element<T>(-0.0, 0));
+          const bool reads_y = !same_bits(beta, number<T>(-0.0, 0));
           guarded<T> y(reads_y ? rough_numbers<T>(rows, 4) : nans<T>(rows), 1);
           std::vector<T> want = y.values();
           for (index_t i = 0; i < rows; ++i) {

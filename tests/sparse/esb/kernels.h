@@ -1,4 +1,4 @@
-// The kernels of an element type, and the scalar arithmetic that their results are held against.
+// The kernels of an element type.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -25,35 +25,5 @@ ESB_API(float, s)
 ESB_API(double, d)
 ESB_API(zelk_complex_float, c)
 ESB_API(zelk_complex_double, z)
-
-// a·b + sum: complex products fuse those with the real part of a, and round the others before they are added.
-template <class T> static T add_half_fused(T sum, T a, T b) {
-  if constexpr (is_complex<T>)
-    return {std::fma(a.re, b.re, sum.re) - a.im * b.im, std::fma(a.re, b.im, sum.im) + a.im * b.re};
-  else
-    return std::fma(a, b, sum);
-}
-
-template <class T> static T half_fused_product(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
-  else
-    return a * b;
-}
-
-template <class T> static T element(double re, double im) {
-  if constexpr (is_complex<T>)
-    return {real_of<T>(re), real_of<T>(im)};
-  else
-    return T(re);
-}
-
-// Runs `check` with an element of each type.
-template <class Check> static void for_each_type(const Check &check) {
-  check(float{});
-  check(double{});
-  check(zelk_complex_float{});
-  check(zelk_complex_double{});
-}
 
 } // namespace zelk::test::ZELK_WIDTH

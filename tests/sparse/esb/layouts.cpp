@@ -16,13 +16,13 @@ template <class T> static dense_matrix<T> even_rows(index_t rows, index_t cols, 
   for (index_t i = 0; i < rows; ++i) {
     if (diagonals) {
       for (index_t j = std::max<index_t>(i - 2, 0); j < std::min(i - 2 + length, cols); ++j)
-        a(i, j) = element<T>(1 + random.below(4), -1);
+        a(i, j) = number<T>(1 + random.below(4), -1);
       continue;
     }
     for (index_t left = std::min(length + (i % 16 == 3), cols); left > 0;) {
       T &x = a(i, random.below(cols));
       if (!same_bits(x, T{})) continue;
-      x = element<T>(1 + random.below(4), random.below(3));
+      x = number<T>(1 + random.below(4), random.below(3));
       --left;
     }
   }
@@ -38,12 +38,12 @@ static void expect_products(const sparse_handle &handle, const dense_matrix<T> &
   dense_matrix<T> x(op_a.cols, 1), old(op_a.rows, 1);
   x.elements = whole_numbers<T>(op_a.cols, 1);
   old.elements = whole_numbers<T>(op_a.rows, 2);
-  const T alpha = element<T>(2, 1), beta = element<T>(-1, 2);
+  const T alpha = number<T>(2, 1), beta = number<T>(-1, 2);
   std::vector<T> want = (op_a * x).elements;
   T want_dot{};
   for (size_t i = 0; i < want.size(); ++i) {
-    want[i] = add(multiply(alpha, want[i]), multiply(beta, old.elements[i]));
-    if (with_dot) want_dot = add(want_dot, multiply(x.elements[i], want[i]));
+    want[i] = sum_of(product_of(alpha, want[i]), product_of(beta, old.elements[i]));
+    if (with_dot) want_dot = sum_of(want_dot, product_of(x.elements[i], want[i]));
   }
   for (int threads : {1, 3, 40}) {
     const guarded<T> x_array(x.elements);
@@ -52,7 +52,7 @@ static void expect_products(const sparse_handle &handle, const dense_matrix<T> &
     for (int t = threads - 1; t >= 0; --t) {
       T part;
       multiply_share<T>(layout, t, threads, alpha, x_array, beta, y, with_dot ? &part : nullptr);
-      if (with_dot) dot = add(dot, part);
+      if (with_dot) dot = sum_of(dot, part);
     }
     EXPECT_TRUE(same_bits(y.values(), want)) << threads << " threads";
     EXPECT_TRUE(same_bits(dot, want_dot)) << threads << " threads";
@@ -96,7 +96,7 @@ TEST(sparse_layouts, multiply_like_the_matrix) {
             index_t j = 0;
             while (j < stored.cols && same_bits(stored(i, j), T{})) ++j;
             if (j == stored.cols) continue;
-            changed(i, j) = element<T>(7, -i);
+            changed(i, j) = number<T>(7, -i);
             sparse_api<T>::set_value(matrix.handle, i + matrix.how.base, j + matrix.how.base, changed(i, j));
           }
           expect_products(*matrix.handle, changed, operation, r.with_dot);

@@ -59,8 +59,8 @@ template <class T> T new_element(const slice_call<T> &call, T sum, T y) {
 // The partial sums of a dot product, the later half onto the earlier one.
 template <class T> T meet(std::vector<T> sums, bool neighbours) {
   for (size_t n = sums.size(); n > 1; n /= 2) {
-    if (neighbours && n == 4) return (sums[0] = add(add(sums[0], sums[1]), add(sums[2], sums[3])));
-    for (size_t i = 0; i < n / 2; ++i) sums[i] = add(sums[i], sums[i + n / 2]);
+    if (neighbours && n == 4) return (sums[0] = sum_of(sum_of(sums[0], sums[1]), sum_of(sums[2], sums[3])));
+    for (size_t i = 0; i < n / 2; ++i) sums[i] = sum_of(sums[i], sums[i + n / 2]);
   }
   return sums[0];
 }
@@ -82,10 +82,10 @@ template <class T> T add_slice(const slice_call<T> &call, T total, const T *x, c
     for (index_t i = 0; i < grouped; ++i)
       sums[i % group] = fused ? add_half_fused(sums[i % group], y[i], x[i]) : add_rounded(sums[i % group], x[i], y[i]);
     if (fused && sizeof(T) == 4) { // the four quarters meet in pairs
-      for (index_t i = 0; i < 4; ++i) sums[i] = add(add(sums[i], sums[4 + i]), add(sums[8 + i], sums[12 + i]));
+      for (index_t i = 0; i < 4; ++i) sums[i] = sum_of(sum_of(sums[i], sums[4 + i]), sum_of(sums[8 + i], sums[12 + i]));
       sums.resize(4);
     }
-    total = add(total, meet(sums, false));
+    total = sum_of(total, meet(sums, false));
   }
   for (index_t i = grouped; i < rows; ++i) total = add_rounded(total, x[i], y[i]);
   return total;
@@ -153,8 +153,8 @@ TEST(sparse_slices, multiply_to_the_last_bit) {
           const index_t ranges[][2] = {{0, m.slices}, {2, m.slices - 1}, {m.slices - 1, m.slices}, {1, 1}};
           for (int variant = 0; variant < 16; ++variant) {
             const auto &[first, end] = ranges[variant / 4];
-            slice_call<T> call = {fixed, bool(variant & 1), first, end, element<T>(0.7, -0.3), element<T>(0, -0.0)};
-            if (variant & 2) call.beta = element<T>(-1.3, 0.9);
+            slice_call<T> call = {fixed, bool(variant & 1), first, end, number<T>(0.7, -0.3), number<T>(0, -0.0)};
+            if (variant & 2) call.beta = number<T>(-1.3, 0.9);
             SCOPED_TRACE(testing::Message() << sizeof(T) << " bytes, " << height << " rows a slice, tail " << tail
                                             << (fixed ? ", fixed" : "") << ", variant " << variant);
             const size_t covered = std::min(rows, end * height) - first * height;

@@ -60,10 +60,10 @@ template <class T> static void check(const stored_matrix<T> &stored, const dense
   const std::vector<T> got = y.values(), xs = x.values();
   for (index_t i = 0; i < op_a.rows; ++i) {
     T sum{};
-    for (index_t j = 0; j < op_a.cols; ++j) sum = add(sum, multiply(op_a(i, j), xs[j]));
-    sum = multiply(alpha, sum);
-    if (!is_zero(beta)) sum = add(sum, multiply(beta, old[i]));
-    EXPECT_TRUE(is_zero(add(sum, multiply(from_real<T>(-1), got[i])))) << "element " << i;
+    for (index_t j = 0; j < op_a.cols; ++j) sum = sum_of(sum, product_of(op_a(i, j), xs[j]));
+    sum = product_of(alpha, sum);
+    if (!is_zero(beta)) sum = sum_of(sum, product_of(beta, old[i]));
+    EXPECT_TRUE(is_zero(sum_of(sum, product_of(from_real<T>(-1), got[i])))) << "element " << i;
   }
 }
 
@@ -98,10 +98,7 @@ TEST(sparse_mv, is_right_for_every_kind_of_matrix) {
       }
     }
   };
-  test(float{});
-  test(double{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
+  for_each_type(test);
 }
 
 TEST(sparse_mv, takes_the_first_diagonal_entry_and_leaves_unknown_types_alone) {

@@ -56,7 +56,7 @@ template <class T> static T scaled(T alpha, T s, T beta, T y, bool unit) {
     return is_zero(beta) ? alpha * s : std::fma(beta, y, alpha * s);
   } else {
     const bool alpha_first = unit && is_single<T>;
-    if (is_zero(beta)) return alpha_first ? product(alpha, s) : product(s, alpha);
+    if (is_zero(beta)) return alpha_first ? half_fused_product(alpha, s) : half_fused_product(s, alpha);
     const auto crossed =
         alpha_first ? std::fma(s.im, alpha.re, s.re * alpha.im) : std::fma(s.re, alpha.im, s.im * alpha.re);
     return {std::fma(alpha.re, s.re, std::fma(y.re, beta.re, std::fma(-alpha.im, s.im, -(y.im * beta.im)))),
@@ -66,7 +66,7 @@ template <class T> static T scaled(T alpha, T s, T beta, T y, bool unit) {
 
 // The same for a unit matrix.
 template <class T> static T scaled_vector(T alpha, T x, T beta, T y) {
-  if (is_zero(beta)) return product(alpha, x);
+  if (is_zero(beta)) return half_fused_product(alpha, x);
   if constexpr (!is_complex<T>)
     return std::fma(alpha, x, beta * y);
   else
@@ -77,10 +77,10 @@ template <class T> static T scaled_vector(T alpha, T x, T beta, T y) {
 template <class T> static T diagonal_term(T a, T alpha, T x, T beta, T y, bool conjugated) {
   if (conjugated && is_single<T>) {
     // In double, with beta·y rounded to single.
-    const T scaled = product(beta, y);
+    const T scaled = half_fused_product(beta, y);
     if constexpr (is_complex<T>) {
       const zelk_complex_double w = {alpha.re, alpha.im}, conj = {a.re, -a.im}, wide_x = {x.re, x.im};
-      const zelk_complex_double t = product(product(w, conj), wide_x);
+      const zelk_complex_double t = half_fused_product(half_fused_product(w, conj), wide_x);
       if (is_zero(beta)) return {float(t.re), float(t.im)};
       return {float(t.re + scaled.re), float(t.im + scaled.im)};
     } else {
@@ -88,7 +88,7 @@ template <class T> static T diagonal_term(T a, T alpha, T x, T beta, T y, bool c
       return T(is_zero(beta) ? t : t + scaled);
     }
   }
-  const T t = product(product(alpha, conjugated ? conjugate(a) : a), x);
+  const T t = half_fused_product(half_fused_product(alpha, conjugated ? conjugate(a) : a), x);
   return is_zero(beta) ? t : add_fused(t, beta, y);
 }
 
@@ -99,7 +99,7 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
     if (me.conj_spread)
       to = add_conjugated(to, a, own_x, false);
     else if (me.form == mv_form::mirror && is_complex<T>)
-      to = sum_of(to, product(own_x, a));
+      to = sum_of(to, half_fused_product(own_x, a));
     else
       to = add_fused(to, own_x, a);
   };
@@ -120,7 +120,7 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
       while (p < end && stored.indices[p] - base != i) ++p;
       y[i] = p < end         ? diagonal_term(stored.values[p], alpha, x[i], beta, y[i], me.conj_own)
              : is_zero(beta) ? T{}
-                             : product(beta, y[i]);
+                             : half_fused_product(beta, y[i]);
       continue;
     }
     std::vector<entry<T>> line;
@@ -195,10 +195,7 @@ TEST(sparse_mv, adds_up_in_its_order) {
       }
     }
   };
-  test(float{});
-  test(double{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
+  for_each_type(test);
 }
 
 } // namespace zelk::test::ZELK_WIDTH

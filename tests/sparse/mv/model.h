@@ -4,17 +4,9 @@
 #include <cmath>
 #include <vector>
 
-#include "simd/element.h"
+#include "tests/support/elements.h"
 
 namespace zelk::test {
-
-// Complex products as the kernels form them: p.re's products fused, p.im's rounded.
-template <class T> T product(T p, T q) {
-  if constexpr (is_complex<T>)
-    return {std::fma(p.re, q.re, -(p.im * q.im)), std::fma(p.re, q.im, p.im * q.re)};
-  else
-    return p * q;
-}
 
 // sum + a·x with every product rounded, or with every product fused.
 template <class T> T add_rounded(T sum, T a, T x) {
@@ -36,13 +28,6 @@ inline zelk_complex_float add_in_double(zelk_complex_float sum, zelk_complex_flo
   const double re = std::fma(double(x.im), double(a.im), double(x.re) * a.re);
   const double im = std::fma(double(x.im), double(a.re), -(double(x.re) * a.im));
   return {float(sum.re + re), float(sum.im + im)};
-}
-
-template <class T> T sum_of(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {a.re + b.re, a.im + b.im};
-  else
-    return a + b;
 }
 
 // Partial sums that meet in halves, the later half added to the earlier one.

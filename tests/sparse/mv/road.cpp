@@ -30,10 +30,10 @@ template <class T> static void check_products(sparse_handle *handle, const dense
         index_t wrong = 0;
         for (index_t i = 0; i < op_a.rows; ++i) {
           T sum{};
-          for (index_t j = 0; j < op_a.cols; ++j) sum = add(sum, multiply(op_a(i, j), x.data()[j]));
-          sum = multiply(alpha, sum);
-          if (!is_zero(beta)) sum = add(sum, multiply(beta, old[i]));
-          wrong += !is_zero(add(sum, multiply(minus_one, got[i])));
+          for (index_t j = 0; j < op_a.cols; ++j) sum = sum_of(sum, product_of(op_a(i, j), x.data()[j]));
+          sum = product_of(alpha, sum);
+          if (!is_zero(beta)) sum = sum_of(sum, product_of(beta, old[i]));
+          wrong += !is_zero(sum_of(sum, product_of(minus_one, got[i])));
         }
         EXPECT_EQ(wrong, 0) << "operation " << operation << " type " << descr.type << " beta " << !is_zero(beta);
       }
@@ -47,7 +47,7 @@ template <class T> static std::vector<dense_matrix<T>> matrices() {
   const auto values = whole_numbers<T>(85 * 85, 3, 3);
   for (index_t i = 0; i < 85; ++i) {
     for (index_t k : {0, 1, 4, 21, 30}) {
-      const T value = add(values[size_t(i) * 85 + k], from_real<T>(4)); // never 0
+      const T value = sum_of(values[size_t(i) * 85 + k], from_real<T>(4)); // never 0
       if (i < 83) even(i, (i * 7 + k * (k + 2)) % 83) = value;
       if (i + k < 85) diagonals(i, i + k) = value;
     }
@@ -83,7 +83,7 @@ template <class T> static void take_the_road(dense_matrix<T> a, const storage &h
 
   if (how.format != sparse_csr || !how.three_array) return;
   std::vector<T> doubled;
-  for (T value : stored.values) doubled.push_back(add(value, value));
+  for (T value : stored.values) doubled.push_back(sum_of(value, value));
   for (index_t row = 0, p = 0; row < a.rows; ++row) {
     for (index_t col = 0; col < a.cols; ++col) {
       if (!is_zero(a(row, col))) a(row, col) = doubled[p++];
@@ -109,10 +109,7 @@ TEST(sparse_mv, serves_a_matrix_all_its_life) {
       }
     }
   };
-  test(float{});
-  test(double{});
-  test(zelk_complex_float{});
-  test(zelk_complex_double{});
+  for_each_type(test);
   zelk_core_set_threads(0);
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
@@ -134,6 +131,41 @@ TEST(sparse_mv, leaves_transposed_forms_of_others_alone) {
     ZELK_SPARSE(set_mv_hint)(stored.handle, sparse_as_is, general, 1);
     ZELK_SPARSE(optimize)(stored.handle);
     check_products(stored.handle, a);
+  }
+}
+
+// Without entries there need be no arrays for them, and without rows none at all.
+TEST(sparse_mv, multiplies_matrices_without_entries) {
+  guarded<index_t> starts({1, 1, 1, 1});
+  const guarded<double> x({1, 2, 3});
+  const double two = 2, ten = 10;
+  for (bool has_rows : {true, false}) {
+    for (int32_t memory_hint : {0, int(sparse_keep_arrays), int(sparse_copy_arrays)}) {
+      sparse_handle *handle = nullptr;
+      const index_t n = has_rows ? 3 : 0;
+      index_t *const start = has_rows ? starts.data() : nullptr;
+      ASSERT_EQ(ZELK_SPARSE(d_create_csr_internal)(&handle, 1, n, n, 0, start, start ? start + 1 : nullptr, nullptr,
+                                                   nullptr, true),
+                sparse_success);
+      if (memory_hint) {
+        ZELK_SPARSE(set_memory_hint)(handle, memory_hint);
+        ZELK_SPARSE(set_mv_hint)(handle, sparse_as_is, general, 1000);
+        ZELK_SPARSE(set_mv_hint)(handle, sparse_transposed, general, 1000);
+        EXPECT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+      }
+      for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+        for (int32_t type : {sparse_general, sparse_symmetric, sparse_triangular, sparse_diagonal}) {
+          std::vector<double> y = {5, 6, 7};
+          const sparse_descr descr = {type, sparse_lower, sparse_unit};
+          EXPECT_EQ(ZELK_CORE_SPARSE_MV(operation, &two, handle, descr, x, &ten, y.data()), sparse_success);
+          for (index_t i = 0; i < 3; ++i) {
+            const double product = type == sparse_general ? 0 : 2 * x.data()[i];
+            EXPECT_EQ(y[i], i < n ? 10. * (5 + i) + product : 5 + i) << "type " << type << " operation " << operation;
+          }
+        }
+      }
+      ZELK_SPARSE(destroy)(handle);
+    }
   }
 }
 

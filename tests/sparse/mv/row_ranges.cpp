@@ -17,16 +17,9 @@ constexpr index_t long_rows = wide_index ? 4 : 8;
 
 template <class T> inline constexpr bool is_complex_single = is_complex<T> && sizeof(real_of<T>) == 4;
 
-// sum + p·q, with the products of p.re fused and those of p.im rounded before they are added.
-template <class T> static T add_half(T sum, T p, T q) {
-  if constexpr (is_complex<T>)
-    return {std::fma(p.re, q.re, sum.re) - p.im * q.im, std::fma(p.re, q.im, sum.im) + p.im * q.re};
-  else
-    return std::fma(p, q, sum);
-}
 // The single entries of single complex rows are rounded whole.
 template <class T> static T add_one(T sum, T p, T q) {
-  return is_complex_single<T> ? sum_of(sum, product(p, q)) : add_half(sum, p, q);
+  return is_complex_single<T> ? sum_of(sum, half_fused_product(p, q)) : add_half_fused(sum, p, q);
 }
 
 // The rows first to last - 1 of a matrix with rows of the given lengths, in a vector x of 60.
@@ -56,7 +49,7 @@ template <class T> static T row_sum_of(const rows<T> &a, index_t i, const std::v
   std::vector<T> sums(long_rows);
   index_t p = 0;
   for (; p < length / long_rows * long_rows; ++p)
-    sums[p % long_rows] = add_half(sums[p % long_rows], element(p), value(p));
+    sums[p % long_rows] = add_half_fused(sums[p % long_rows], element(p), value(p));
   for (; p < length; ++p) single = add_one(single, element(p), value(p));
   return sum_of(std::is_same_v<T, float> ? meet_as_neighbours(sums) : meet(sums), single);
 }
@@ -76,9 +69,9 @@ template <class T> static T pattern_sum_of(const rows<T> &a, index_t i, const st
 }
 
 template <class T> static T scaled(const rows<T> &a, T alpha, T s, T beta, T y) {
-  if (is_complex_single<T>) return sum_of(product(s, alpha), product(y, beta));
-  if (a.average() > long_rows) return add_half(product(y, beta), s, alpha);
-  return add_half(product(s, alpha), y, beta);
+  if (is_complex_single<T>) return sum_of(half_fused_product(s, alpha), half_fused_product(y, beta));
+  if (a.average() > long_rows) return add_half_fused(half_fused_product(y, beta), s, alpha);
+  return add_half_fused(half_fused_product(s, alpha), y, beta);
 }
 
 // The order of a pattern's products with alpha and beta is that of the default kernels: a row with one entry of value
@@ -119,7 +112,7 @@ template <class T> static void check(const std::vector<index_t> &lengths, index_
     T expected_dot{};
     for (index_t i = 0; i < n; ++i) {
       const T s = row_sum_of(a, i, x);
-      expected[i] = reads_y ? scaled(a, alpha, s, beta, old[i]) : product(s, alpha);
+      expected[i] = reads_y ? scaled(a, alpha, s, beta, old[i]) : half_fused_product(s, alpha);
       expected_dot = add_fused(expected_dot, expected[i], x[start + i]);
     }
     EXPECT_TRUE(same_bits(y.values(), expected));
@@ -140,11 +133,11 @@ template <class T> static void check(const std::vector<index_t> &lengths, index_
     guarded<T> y(expected, 1);
     EXPECT_EQ(kernels::transposed(n, 60, base, scale, alpha, y, xs.data() + start, values, pointers, columns),
               y.data());
-    for (T &e : expected) e = is_zero(scale) ? T{} : product(scale, e);
+    for (T &e : expected) e = is_zero(scale) ? T{} : half_fused_product(scale, e);
     for (index_t i = 0, p = 0; i < n; ++i) {
-      for (const T h = product(alpha, x[start + i]); p < a.pointers[i + 1] - base; ++p) {
+      for (const T h = half_fused_product(alpha, x[start + i]); p < a.pointers[i + 1] - base; ++p) {
         T &to = expected[a.columns[p] - base];
-        to = is_complex<T> ? sum_of(to, product(h, a.values[p])) : add_fused(to, h, a.values[p]);
+        to = is_complex<T> ? sum_of(to, half_fused_product(h, a.values[p])) : add_fused(to, h, a.values[p]);
       }
     }
     EXPECT_TRUE(same_bits(y.values(), expected));

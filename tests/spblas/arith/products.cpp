@@ -41,7 +41,8 @@ sparse_matrix<T> product(const sparse_matrix<T> &a, const sparse_matrix<T> &b, r
           c.values[at] = add(how, a.values[p], b.values[q], c.values[at]);
         } else {
           c.indices.push_back(b.indices[q]);
-          c.values.push_back(from_zero ? add(how, a.values[p], b.values[q], T{}) : times(a.values[p], b.values[q]));
+          c.values.push_back(from_zero ? add(how, a.values[p], b.values[q], T{})
+                                       : half_fused_product(a.values[p], b.values[q]));
         }
       }
     }
@@ -254,7 +255,7 @@ TYPED_TEST(products, dense_results) {
       const auto a = operand<T>(m, k, 3), b = operand<T>(turned ? m : k, n, 4);
       auto left = turned ? transposed(a) : a;
       if (conj)
-        for (T &x : left.values) x = conjugated(x);
+        for (T &x : left.values) x = conjugate(x);
       const auto c = product(left, b, how, true);
 
       // Rows that the call doesn't own stay.

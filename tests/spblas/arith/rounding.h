@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "tests/spblas/three_arrays.h"
+#include "tests/support/elements.h"
 
 namespace zelk::ZELK_WIDTH::test {
 
@@ -12,14 +13,6 @@ template <class T> inline constexpr bool is_double_complex = std::is_same_v<T, z
 
 // Of the four products of a complex one: which are fused, which rounded by themselves.
 enum class rounds { fused, second_part, first_part, product };
-
-// a * b
-template <class T> T times(T a, T b) {
-  if constexpr (is_complex<T>)
-    return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
-  else
-    return a * b;
-}
 
 // sum + a * b
 template <class T> T add(rounds how, T a, T b, T sum) {
@@ -32,14 +25,9 @@ template <class T> T add(rounds how, T a, T b, T sum) {
       return {std::fma(a.re, b.re, sum.re) - a.im * b.im, std::fma(a.im, b.re, sum.im) + a.re * b.im};
     if (how == rounds::first_part)
       return {std::fma(-a.im, b.im, sum.re + a.re * b.re), std::fma(a.re, b.im, sum.im + a.im * b.re)};
-    const T p = times(a, b);
+    const T p = half_fused_product(a, b);
     return {sum.re + p.re, sum.im + p.im};
   }
-}
-
-template <class T> T conjugated(T x) {
-  if constexpr (is_complex<T>) x.im = -x.im;
-  return x;
 }
 
 template <class T> sparse_matrix<T> transposed(const sparse_matrix<T> &a, bool conjugates = false) {
@@ -49,7 +37,7 @@ template <class T> sparse_matrix<T> transposed(const sparse_matrix<T> &a, bool c
       for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p) {
         if (a.indices[p] - a.base != j) continue;
         b.indices.push_back(i + a.base);
-        b.values.push_back(conjugates ? conjugated(a.values[p]) : a.values[p]);
+        b.values.push_back(conjugates ? conjugate(a.values[p]) : a.values[p]);
       }
     }
     b.pointers.push_back(b.values.size() + a.base);

@@ -23,7 +23,9 @@ template <class T> struct sums : testing::Test {};
 TYPED_TEST_SUITE(sums, elements);
 
 // beta * b in one of two orders of the factors: complex products round by them.
-template <class T> T scaled(bool beta_first, T beta, T b) { return beta_first ? times(beta, b) : times(b, beta); }
+template <class T> T scaled(bool beta_first, T beta, T b) {
+  return beta_first ? half_fused_product(beta, b) : half_fused_product(b, beta);
+}
 
 template <class T> T joined(bool beta_first, T a, T beta, T b) {
   if constexpr (is_double_complex<T>)

@@ -12,43 +12,26 @@ template <class V> struct split { V re, im; };
 template <class V> ZELK_INLINE split<V> operator+(split<V> x, split<V> y) { return {x.re + y.re, x.im + y.im}; }
 template <class R> ZELK_INLINE split<R> splitted(const complex_of<R> &x) { return {x.re, x.im}; }
 
-// Full registers keep their elements in an order of their own, the same for all: lane i holds element lane_order(i).
-// It spares a step at every load. in_order() gives the lanes the order of memory.
-template <class V> constexpr int lane_order(int i) {
-  const int a = i / 2 % 2, b = lanes<V> == 8 ? i / 4 : i % 2;
-  return lanes<V> == 8 ? i % 2 + 4 * a + 2 * b : 2 * b + a;
-}
-
+// Full registers keep their elements in an order of their own, the same for all: lane i holds element
+// parts_order<V>(i). in_order() gives the lanes the order of memory.
 template <class V, class T> ZELK_INLINE split<V> read(const unaligned<T> *p) {
   if constexpr (lanes<V> == 1) {
     const T x = *p;
     return {x.re, x.im};
   } else {
     const V low = load<V>(p), high = load<V>(p + lanes<V> / 2);
-    if constexpr (lanes<V> == 8)
-      return {__builtin_shufflevector(low, high, 0, 2, 8, 10, 4, 6, 12, 14),
-              __builtin_shufflevector(low, high, 1, 3, 9, 11, 5, 7, 13, 15)};
-    else
-      return {__builtin_shufflevector(low, high, 0, 4, 2, 6), __builtin_shufflevector(low, high, 1, 5, 3, 7)};
+    return {real_parts(low, high), imaginary_parts(low, high)};
   }
 }
 template <class V, class T> ZELK_INLINE void write(unaligned<T> *p, split<V> x) {
   if constexpr (lanes<V> == 1) {
     *p = T{x.re, x.im};
-  } else if constexpr (lanes<V> == 8) {
-    store(p, __builtin_shufflevector(x.re, x.im, 0, 8, 1, 9, 4, 12, 5, 13));
-    store(p + 4, __builtin_shufflevector(x.re, x.im, 2, 10, 3, 11, 6, 14, 7, 15));
   } else {
-    store(p, __builtin_shufflevector(x.re, x.im, 0, 4, 2, 6));
-    store(p + 2, __builtin_shufflevector(x.re, x.im, 1, 5, 3, 7));
+    store(p, alternate_low(x.re, x.im));
+    store(p + lanes<V> / 2, alternate_high(x.re, x.im));
   }
 }
-template <class V> ZELK_INLINE V in_order(V v) {
-  if constexpr (lanes<V> == 8)
-    return __builtin_shufflevector(v, v, 0, 1, 4, 5, 2, 3, 6, 7);
-  else
-    return __builtin_shufflevector(v, v, 0, 2, 1, 3);
-}
+template <class V> ZELK_INLINE V in_order(V v) { return pick_lanes<lanes<V>, parts_order<V>>(v, v); }
 
 // alpha * x, with one product of each part fused into its sum or with both rounded.
 template <class R> split<R> times(split<R> alpha, split<R> x, bool fuses) {
@@ -81,7 +64,7 @@ template <class V, class T> struct transposed_rows {
   ZELK_INLINE split<V> one(int64_t l) const {
     split<V> x;
     for (int i = 0; i < lanes<V>; ++i) {
-      const T element = a[l + lane_order<V>(i) * down];
+      const T element = a[l + parts_order<V>(i) * down];
       x.re[i] = element.re;
       x.im[i] = element.im;
     }
@@ -94,14 +77,14 @@ template <class V, class T> struct transposed_rows {
       V re[w], im[w];
 #pragma GCC unroll 8
       for (int i = 0; i < w; ++i) {
-        const split<V> row = read<V>(a + l + tile + lane_order<V>(i) * down);
+        const split<V> row = read<V>(a + l + tile + parts_order<V>(i) * down);
         re[i] = row.re;
         im[i] = row.im;
       }
       transpose(re);
       transpose(im);
 #pragma GCC unroll 8
-      for (int q = 0; q < w; ++q) x[tile + lane_order<V>(q)] = {re[q], im[q]};
+      for (int q = 0; q < w; ++q) x[tile + parts_order<V>(q)] = {re[q], im[q]};
     }
   }
 };
