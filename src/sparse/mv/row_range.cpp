@@ -76,7 +76,7 @@ template <class T, bool reads_y, bool is_long> static T multiply_range(range_job
     add_to_dot(i, end);
   };
   if constexpr (is_complex<T>) {
-    in_turn(0, job.rows);
+    for (int64_t i = 0; i < job.rows; i += 1024) in_turn(i, std::min<int64_t>(i + 1024, job.rows)); // y stays in cache
   } else {
     const auto put = [&](int64_t i, const auto &sums) {
       using V = reg<T>;
