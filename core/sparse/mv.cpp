@@ -91,7 +91,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
 static sparse_status check(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
   if (!known_operation(operation) || !valid_descr(descr)) return sparse_invalid_value;
   if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
-  if (!a.data || !a.data->rows_start || !a.data->rows_end) return sparse_internal_error;
+  if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
   if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
   if (!a.data->values && extent(a.format, *a.data) > 0) return sparse_internal_error;
   return sparse_success;
@@ -105,6 +105,7 @@ sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_h
                                   const void *x, const void *beta, void *y) {
   if (!matrix || !alpha || !beta || !x || !y) return sparse_not_initialized;
   if (const sparse_status status = check(operation, *matrix, descr)) return status;
+  if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
   const auto run = [&]<class T>(T) {
     return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
                        static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));

@@ -137,6 +137,41 @@ TEST(sparse_mv, leaves_transposed_forms_of_others_alone) {
   }
 }
 
+// Without entries there need be no arrays for them, and without rows none at all.
+TEST(sparse_mv, multiplies_matrices_without_entries) {
+  guarded<index_t> starts({1, 1, 1, 1});
+  const guarded<double> x({1, 2, 3});
+  const double two = 2, ten = 10;
+  for (bool has_rows : {true, false}) {
+    for (int32_t memory_hint : {0, int(sparse_keep_arrays), int(sparse_copy_arrays)}) {
+      sparse_handle *handle = nullptr;
+      const index_t n = has_rows ? 3 : 0;
+      index_t *const start = has_rows ? starts.data() : nullptr;
+      ASSERT_EQ(ZELK_SPARSE(d_create_csr_internal)(&handle, 1, n, n, 0, start, start ? start + 1 : nullptr, nullptr,
+                                                   nullptr, true),
+                sparse_success);
+      if (memory_hint) {
+        ZELK_SPARSE(set_memory_hint)(handle, memory_hint);
+        ZELK_SPARSE(set_mv_hint)(handle, sparse_as_is, general, 1000);
+        ZELK_SPARSE(set_mv_hint)(handle, sparse_transposed, general, 1000);
+        EXPECT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+      }
+      for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+        for (int32_t type : {sparse_general, sparse_symmetric, sparse_triangular, sparse_diagonal}) {
+          std::vector<double> y = {5, 6, 7};
+          const sparse_descr descr = {type, sparse_lower, sparse_unit};
+          EXPECT_EQ(ZELK_CORE_SPARSE_MV(operation, &two, handle, descr, x, &ten, y.data()), sparse_success);
+          for (index_t i = 0; i < 3; ++i) {
+            const double product = type == sparse_general ? 0 : 2 * x.data()[i];
+            EXPECT_EQ(y[i], i < n ? 10. * (5 + i) + product : 5 + i) << "type " << type << " operation " << operation;
+          }
+        }
+      }
+      ZELK_SPARSE(destroy)(handle);
+    }
+  }
+}
+
 TEST(sparse_mv, reports_what_is_missing) {
   const auto a = sparse_numbers<double>(30, 30, 5);
   const stored_matrix<double> stored(a), wide(sparse_numbers<double>(4, 5, 8)), coo(a, {.format = sparse_coo}),
