@@ -47,13 +47,8 @@ multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, scaling<T> scale, cons
 template <member me, row_sum how, class T>
 static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
   short_rows<how, used_part<me>, T> few;
-  for (int64_t i = int64_t(first) - 1; i < last;) {
-    const int64_t end = std::min<int64_t>(i + few.rows, last);
-    if (end - i < few.rows || !few.take(a, i, anywhere(x - a.first_column))) {
-      multiply_in_turn<me, how>(i, end, a, scale, x, y);
-      i = end;
-      continue;
-    }
+  auto at_once = [&](int64_t i) {
+    if (!few.take(a, i, anywhere(x - a.first_column))) return false;
     for (int r = 0; r < few.rows; r += few.width, i += few.width) {
       reg<T> sums;
       if constexpr (me.is_unit())
@@ -62,7 +57,10 @@ static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<
         sums = few.sums(r);
       scale.template put<fuses_sum<me>>(sums, y + i);
     }
-  }
+    return true;
+  };
+  walk_runs(int64_t(first) - 1, last, few.rows, at_once,
+            [&](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
 }
 
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
