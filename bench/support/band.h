@@ -22,9 +22,9 @@ template <class I, class T> struct band {
     uint64_t state = 1;
     for (I i = 0; i < rows; ++i) {
       pointers.get()[i] = entries + base;
+      I column = std::max<I>(0, i - 80 * length);
       state = state * 6364136223846793005u + 1442695040888963407u;
       const I count = mixed ? length / 2 + I((state >> 33) % (length + 1)) : length;
-      I column = std::max<I>(0, i - 79 * count); // never too close for so many
       for (I p = 1; p < count && column < i; ++p) {
         state = state * 6364136223846793005u + 1442695040888963407u;
         columns.get()[entries++] = column + base;

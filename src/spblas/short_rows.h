@@ -32,7 +32,7 @@ template <class T> struct row_run {
   const unaligned<index_t> *columns;
   int64_t count;
   int64_t reach; // no row is longer
-  bool is_even;  // all are equally long
+  bool is_even;  // nearly all are equally long
 
   // Looks at the rows from row i on. Returns false if they aren't such a run.
   ZELK_INLINE bool find(const csr_matrix<T> &a, int64_t i, int longest) {
@@ -51,13 +51,14 @@ template <class T> struct row_run {
       const int64_t next = i + std::max(r, 1);
       bad |= (load<I>(a.ends + next - 1) ^ load<I>(a.begins + next)) | I((length < 0) | (length > longest));
       seen |= length;
-      uneven |= length ^ first;
+      uneven -= length != first;
     }
     if (!_mm256_testz_si256(__m256i(bad), __m256i(bad))) return false;
-    is_even = _mm256_testz_si256(__m256i(uneven), __m256i(uneven));
     reach = 0;
+    int odd = 0;
 #pragma GCC unroll 8
-    for (int l = 0; l < w; ++l) reach |= seen[l];
+    for (int l = 0; l < w; ++l) reach |= seen[l], odd += uneven[l];
+    is_even = odd <= rows / 8;
     values = a.values + origin;
     columns = a.columns + origin;
     return true;
@@ -72,6 +73,24 @@ template <class T> struct row_run {
     }
   }
 };
+
+// Goes through the rows first to last - 1: at_once(i) takes a run of rows from row i on, if it can, else in_turn(i,
+// end) takes some one by one. Rows that were no run are seldom followed by one, so the next look comes later each time.
+template <class AtOnce, class InTurn>
+ZELK_INLINE void walk_runs(int64_t first, int64_t last, int rows, const AtOnce &at_once, const InTurn &in_turn) {
+  int64_t stretch = rows;
+  for (int64_t i = first; i < last;) {
+    if (last - i >= rows && at_once(i)) {
+      i += rows;
+      stretch = rows;
+    } else {
+      const int64_t end = std::min(i + stretch, last);
+      in_turn(i, end);
+      i = end;
+      stretch = std::min<int64_t>(2 * stretch, 64 * rows);
+    }
+  }
+}
 
 // The sums of a run of rows. Their entries are collected first, all in one go, with the elements of x that they meet.
 template <row_sum how, part which, class T> struct short_rows {
@@ -250,19 +269,12 @@ template <row_sum how, part which, class T, class Put, class InTurn>
 ZELK_INLINE void add_up_rows(int64_t i, int64_t end, const csr_matrix<T> &a, const unaligned<T> *x, const Put &put,
                              const InTurn &in_turn) {
   short_rows<how, which, T> few;
-  int64_t stretch = few.rows; // looking at the rows takes time; the longer it is in vain, the rarer it gets
-  while (i < end) {
-    if (end - i >= few.rows && few.take(a, i, x)) {
-      for (int r = 0; r < few.rows; r += few.width) put(i + r, [&](auto... start) { return few.sums(r, start...); });
-      i += few.rows;
-      stretch = few.rows;
-    } else {
-      const int64_t next = std::min(i + stretch, end);
-      in_turn(i, next);
-      i = next;
-      stretch = std::min<int64_t>(2 * stretch, 1024);
-    }
-  }
+  auto at_once = [&](int64_t i) {
+    if (!few.take(a, i, x)) return false;
+    for (int r = 0; r < few.rows; r += few.width) put(i + r, [&](auto... start) { return few.sums(r, start...); });
+    return true;
+  };
+  walk_runs(i, end, few.rows, at_once, in_turn);
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -102,16 +102,14 @@ static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_
   } else {
     row_run<T> run;
     T factors[run.room];
-    for (int64_t i = int64_t(first) - 1; i < last;) {
-      const int64_t end = std::min<int64_t>(i + run.rows, last);
-      if (end - i == run.rows && run.find(a, i, run.longest) && !run.is_even) {
-        run.for_entries(factors, [=](int r) { return alpha * stored_x[i + r + a.first_column]; });
-        scatter<T>(run, factors, stored_y);
-      } else {
-        spread_in_turn<me, T>(i, end, alpha, a, stored_x, stored_y);
-      }
-      i = end;
-    }
+    auto at_once = [&](int64_t i) {
+      if (!run.find(a, i, run.longest) || run.is_even) return false;
+      run.for_entries(factors, [=](int r) { return alpha * stored_x[i + r + a.first_column]; });
+      scatter<T>(run, factors, stored_y);
+      return true;
+    };
+    walk_runs(int64_t(first) - 1, last, run.rows, at_once,
+              [&](int64_t i, int64_t end) { spread_in_turn<me, T>(i, end, alpha, a, stored_x, stored_y); });
   }
 }
 
