@@ -16,7 +16,7 @@ using namespace zelk::bench;
 // A default kernel, which takes every line of the matrix.
 template <class I, class T> static void whole(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_DEF(I, , T),
                                               int32_t operation, sparse_descr descr) {
-  const band<I, T> a(state.range(0), 0);
+  const band<I, T> a(state.range(0), 0, state.range(1));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   race(
       state, a.bytes(),
@@ -28,7 +28,7 @@ template <class I, class T> static void whole(benchmark::State &state, int64_t(*
 }
 
 template <class I, class T> static void range(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MV_ROWS(I, , T)) {
-  const band<I, T> a(state.range(0), 0);
+  const band<I, T> a(state.range(0), 0, state.range(1));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   race(
       state, a.bytes(),
@@ -88,9 +88,8 @@ template <class Run, class... Arguments> static void add_product(const std::stri
 
 template <class Run, class... Arguments> static void add(const std::string &name, Run run, Arguments... arguments) {
   benchmark::RegisterBenchmark(name.c_str(), run, arguments...)
-      ->Arg(5)
-      ->Arg(12)
-      ->Arg(30)
+      ->ArgNames({"length", "mixed"})
+      ->ArgsProduct({{5, 12, 30}, {0, 1}})
       ->UseManualTime()
       ->Iterations(10);
 }

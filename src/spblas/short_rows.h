@@ -141,6 +141,7 @@ template <row_sum how, part which, class T> struct short_rows {
   // each other, or they are equally long, so that branches are foreseen.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
     if (!run.find(a, i, longest) || (run.is_even && !(has_products && width == 8))) return false;
+    if (!has_products && run.count > 20 * rows) return false;
     if constexpr (which != part::all)
       run.for_entries(diagonals, [=](int r) { return index_t(i + r + a.first_column); });
     const int64_t count = run.count;
@@ -205,28 +206,25 @@ template <row_sum how, part which, class T> struct short_rows {
         for (int l = 0; l < 4; ++l) sum = plus_product<how.rounded_blocks>(sum, t.value[l], t.factor[l]);
       }
     } else {
-      using G = reg<T, group>;
-      G lane[width];
-#pragma GCC unroll 8
-      for (G &l : lane) l = G{};
+      partial_sums<T, group> lane[width];
+      using G = std::remove_reference_t<decltype(lane[0].at[0])>;
       for (int32_t p = 0; p < most; p += group) {
 #pragma GCC unroll 8
         for (int r = 0; r < width; ++r) {
-          const int32_t q = begin(r, p);
-          if constexpr (has_products)
-            lane[r] += load<G>(values + q);
-          else
-            lane[r] = fma(load<G>(values + q), load<G>(factors + q), lane[r]);
+          int32_t q = begin(r, p);
+#pragma GCC unroll 2
+          for (G &l : lane[r].at) {
+            if constexpr (has_products)
+              l += load<G>(values + q);
+            else
+              l = fma(load<G>(values + q), load<G>(factors + q), l);
+            q += lanes<G>;
+          }
         }
       }
       reg<T, 4> four[width];
 #pragma GCC unroll 8
-      for (int r = 0; r < width; ++r) {
-        if constexpr (group == 8)
-          four[r] = fold(lane[r]);
-        else
-          four[r] = lane[r];
-      }
+      for (int r = 0; r < width; ++r) four[r] = lane[r].template folded_to<4>().at[0];
       V column[4];
       to_columns<T, width>(four, column);
       sum = how.neighbours ? (column[0] + column[1]) + (column[2] + column[3])
@@ -263,5 +261,20 @@ template <row_sum how, part which, class T> struct short_rows {
     return how.apart >= 0 ? apart + sum : sum;
   }
 };
+
+// Goes through the rows i to end - 1: put(i, sums) finishes some that can be added up side by side, row i and those
+// behind it, of which sums(start...) gives the sums; in_turn(i, end) does others one by one. `x` points to the element
+// of stored column 0.
+template <row_sum how, part which, class T, class Put, class InTurn>
+ZELK_INLINE void add_up_rows(int64_t i, int64_t end, const csr_matrix<T> &a, const unaligned<T> *x, const Put &put,
+                             const InTurn &in_turn) {
+  short_rows<how, which, T> few;
+  auto at_once = [&](int64_t i) {
+    if (!few.take(a, i, x)) return false;
+    for (int r = 0; r < few.rows; r += few.width) put(i + r, [&](auto... start) { return few.sums(r, start...); });
+    return true;
+  };
+  walk_runs(i, end, few.rows, at_once, in_turn);
+}
 
 } // namespace zelk::ZELK_WIDTH

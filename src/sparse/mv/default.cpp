@@ -5,6 +5,8 @@
 #include "sparse/mv/cases.h"
 #include "sparse/mv/scaling.h"
 #include "spblas/row_terms.h"
+#include "spblas/scale.h"
+#include "spblas/short_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -35,7 +37,7 @@ template <class T> constexpr row_sum gather_order(mv_case me) {
   return {.block = sums, .sums = sums, .rounded_blocks = all, .rounded_rest = all};
 }
 
-template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
+template <class T, mv_case me> __attribute__((noinline)) static void gather_in_turn(mv_job<T> job) {
   using step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
   constexpr bool alpha_first = me.unit && std::is_same_v<T, zelk_complex_float>;
   const index_t base = job.a.first_column;
@@ -46,6 +48,25 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
     auto sum = sum_row<gather_order<T>(me)>(row.begin, row.end, terms);
     if constexpr (me.unit) sum = sum + load<element_register<T>>(job.x + i);
     put_sum<alpha_first>(job.alpha, to_element<T>(sum), job.beta, anywhere(job.y)[i]);
+  }
+}
+
+template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
+  if constexpr (is_complex<T> || me.conj_own) {
+    gather_in_turn<T, me>(job);
+  } else {
+    add_up_rows<gather_order<T>(me), used_part(me)>(
+        job.begin, job.end, job.a, anywhere(job.x - job.a.first_column),
+        [=](int64_t i, const auto &sums) {
+          reg<T> sum = sums();
+          if constexpr (me.unit) sum = sum + load<reg<T>>(job.x + i);
+          scaling<T>{job.alpha, job.beta}.template put<false>(sum, job.y + i);
+        },
+        [=](int64_t i, int64_t end) {
+          mv_job<T> some = job;
+          some.begin = i, some.end = end;
+          gather_in_turn<T, me>(some);
+        });
   }
 }
 

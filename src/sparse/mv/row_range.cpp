@@ -1,6 +1,7 @@
 // Products with general CSR matrices whose rows lie back to back: a range of rows, positioned by the caller.
 #include "sparse/mv/scaling.h"
 #include "spblas/row_terms.h"
+#include "spblas/short_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -45,12 +46,11 @@ template <class T> struct range_job {
   T *y;
 };
 
-// With own_x, the x of the first row, returns its product with the new y.
-template <class T, bool reads_y, bool is_long> static T multiply_range(range_job<T> job, const T *own_x) {
-  using E = element_register<T>;
+// The rows i to end - 1, one by one.
+template <class T, bool reads_y, bool is_long>
+__attribute__((noinline)) static void multiply_in_turn(int64_t i, int64_t end, range_job<T> job) {
   constexpr row_sum how = is_long ? long_order<T>() : row_sum{};
-  E dot{};
-  for (int64_t i = 0; i < job.rows; ++i) {
+  for (; i < end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
     const row_terms<T, part::all, range_step<is_long>> terms{row, anywhere(job.x), 0};
@@ -60,7 +60,35 @@ template <class T, bool reads_y, bool is_long> static T multiply_range(range_job
       y = add_scaled<is_long, T>(job.alpha, sum, job.beta, y);
     else
       y = times(sum, job.alpha);
-    if (own_x) dot = plain_step::add<T, false>(dot, load<E>(&y), load<E>(own_x + i));
+  }
+}
+
+// With own_x, the x of the first row, returns its product with the new y.
+template <class T, bool reads_y, bool is_long> static T multiply_range(range_job<T> job, const T *own_x) {
+  using E = element_register<T>;
+  E dot{};
+  const auto add_to_dot = [&](int64_t i, int64_t end) {
+    if (!own_x) return;
+    for (; i < end; ++i) dot = plain_step::add<T, false>(dot, load<E>(job.y + i), load<E>(own_x + i));
+  };
+  const auto in_turn = [&](int64_t i, int64_t end) {
+    multiply_in_turn<T, reads_y, is_long>(i, end, job);
+    add_to_dot(i, end);
+  };
+  if constexpr (is_complex<T>) {
+    for (int64_t i = 0; i < job.rows; i += 1024) in_turn(i, std::min<int64_t>(i + 1024, job.rows)); // y stays in cache
+  } else {
+    const auto put = [&](int64_t i, const auto &sums) {
+      using V = reg<T>;
+      const V sum = sums(), alpha = broadcast<V>(job.alpha);
+      if constexpr (reads_y)
+        store(job.y + i, add_scaled<is_long, V>(alpha, sum, broadcast<V>(job.beta), load<V>(job.y + i)));
+      else
+        store(job.y + i, sum * alpha);
+      add_to_dot(i, i + lanes<V>);
+    };
+    constexpr row_sum how = is_long ? long_order<T>() : row_sum{.block = 4, .sums = 1}; // one by one, too
+    add_up_rows<how, part::all>(0, job.rows, job.a, anywhere(job.x), put, in_turn);
   }
   return to_element<T>(dot);
 }

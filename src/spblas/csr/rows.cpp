@@ -1,25 +1,11 @@
 // Products that finish one element of y a row: general matrices and triangles.
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
+#include "spblas/scale.h"
 #include "spblas/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
-
-template <class T> struct scaling {
-  T alpha, beta;
-
-  // How the scaled sum and the scaled y meet: either the second product is fused or the first.
-  template <bool fuses_sum, class V> ZELK_INLINE void put(V sum, T *y) const {
-    const V a = broadcast<V>(alpha), b = broadcast<V>(beta);
-    if (beta == 0)
-      store(y, a * sum);
-    else if (fuses_sum)
-      store(y, fma(a, sum, b * load<V>(y)));
-    else
-      store(y, fma(b, load<V>(y), a * sum));
-  }
-};
 
 // Doubles with 32-bit indices have two orders for general matrices.
 template <member me> inline constexpr bool picks = picks_order(me, wide_index);
@@ -46,21 +32,17 @@ multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, scaling<T> scale, cons
 // The rows first to last, one-based.
 template <member me, row_sum how, class T>
 static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
-  short_rows<how, used_part<me>, T> few;
-  auto at_once = [&](int64_t i) {
-    if (!few.take(a, i, anywhere(x - a.first_column))) return false;
-    for (int r = 0; r < few.rows; r += few.width, i += few.width) {
-      reg<T> sums;
-      if constexpr (me.is_unit())
-        sums = few.sums(r, load<reg<T>>(x + i));
-      else
-        sums = few.sums(r);
-      scale.template put<fuses_sum<me>>(sums, y + i);
-    }
-    return true;
-  };
-  walk_runs(int64_t(first) - 1, last, few.rows, at_once,
-            [&](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
+  add_up_rows<how, used_part<me>>(
+      int64_t(first) - 1, last, a, anywhere(x - a.first_column),
+      [=](int64_t i, const auto &sums) {
+        reg<T> s;
+        if constexpr (me.is_unit())
+          s = sums(load<reg<T>>(x + i));
+        else
+          s = sums();
+        scale.template put<fuses_sum<me>>(s, y + i);
+      },
+      [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
 }
 
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,

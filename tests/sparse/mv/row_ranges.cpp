@@ -144,6 +144,14 @@ template <class T> static void check(const std::vector<index_t> &lengths, index_
   }
 }
 
+// Enough short rows to be added up side by side.
+static std::vector<index_t> short_lengths(index_t count, index_t longest) {
+  random_source random(longest);
+  std::vector<index_t> lengths(count);
+  for (index_t &length : lengths) length = random.below(longest + 1);
+  return lengths;
+}
+
 TEST(sparse_mv, works_ranges_of_rows) {
   // Rows of all lengths; averages on both sides of each threshold: 3, 4, 5, 8 and 9.
   const std::vector<index_t> shapes[] = {{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 25, 33},
@@ -156,7 +164,9 @@ TEST(sparse_mv, works_ranges_of_rows) {
                                          {9, 9},
                                          {0, 27},
                                          {7},
-                                         {0}};
+                                         {0},
+                                         short_lengths(49, 7),
+                                         short_lengths(49, 20)};
   for (const auto &lengths : shapes) {
     for (index_t base : {0, 1}) {
       check<float>(lengths, base);
