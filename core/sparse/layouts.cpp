@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "simd/element.h"
-#include "zelk_avx2/sparse_esb.h"
+#include "sparse/kernels.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -300,20 +300,6 @@ vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bo
   return {.esb = esb, .cols = form.m->cols};
 }
 
-template <class T> struct layout_kernels;
-#define LAYOUT_KERNELS(T, letter)                                                                                      \
-  template <> struct layout_kernels<T> {                                                                               \
-    static constexpr auto *mv_8 = ZELK_SPARSE(letter##_xESB_SpMV_8);                                                   \
-    static constexpr auto *mv_4 = ZELK_SPARSE(letter##_xESB_SpMV_4);                                                   \
-    static constexpr auto *dotmv_8 = ZELK_SPARSE(letter##_ESB_SpDOTMV_8);                                              \
-    static constexpr auto *dotmv_4 = ZELK_SPARSE(letter##_ESB_SpDOTMV_4);                                              \
-    static constexpr auto *dia = ZELK_SPARSE(letter##_dia_mv_ker);                                                     \
-  };
-LAYOUT_KERNELS(float, s)
-LAYOUT_KERNELS(double, d)
-LAYOUT_KERNELS(zelk_complex_float, c)
-LAYOUT_KERNELS(zelk_complex_double, z)
-
 // The first of `groups` slices or tiles that thread `thread` works. They start at increasing positions.
 static index_t first_group(const index_t *start, int64_t groups, int thread, int threads) {
   if (thread == threads) return groups;
@@ -323,15 +309,15 @@ static index_t first_group(const index_t *start, int64_t groups, int thread, int
 
 template <class T>
 void multiply_share(const vector_layout &layout, int thread, int threads, T alpha, const T *x, T beta, T *y, T *dot) {
-  using kernels = layout_kernels<T>;
+  using kernels = mv_kernels<T>;
   if (const sparse_dia_data *dia = layout.dia) {
     const int64_t tiles = int64_t(dia->tiles) + (dia->last_tile_rows > 0);
     const index_t first = first_group(dia->tile_start, tiles, thread, threads),
                   end = first_group(dia->tile_start, tiles, thread + 1, threads), at = dia->tile_start[first];
     const bool has_tail = first < end && end > dia->tiles;
-    kernels::dia(end - first - has_tail, has_tail ? dia->last_tile_rows : 0, layout.cols, dia->tile_start + first,
-                 dia->first_col + at, static_cast<const T *>(dia->values) + at * tile_rows, alpha, beta, x,
-                 y + first * tile_rows);
+    kernels::diagonals(end - first - has_tail, has_tail ? dia->last_tile_rows : 0, layout.cols, dia->tile_start + first,
+                       dia->first_col + at, static_cast<const T *>(dia->values) + at * tile_rows, alpha, beta, x,
+                       y + first * tile_rows);
     return;
   }
   const sparse_esb_data &esb = *layout.esb;
@@ -343,11 +329,11 @@ void multiply_share(const vector_layout &layout, int thread, int threads, T alph
   y += int64_t(first) * esb.slice_height;
   const bool by_8 = esb.slice_height == 8;
   if (dot)
-    (by_8 ? kernels::dotmv_8 : kernels::dotmv_4)(first, end, tail_rows, nullptr, values, columns, start, start + 1, x,
-                                                 y, dot, nullptr, alpha, beta);
+    (by_8 ? kernels::slices_dot_8 : kernels::slices_dot_4)(first, end, tail_rows, nullptr, values, columns, start,
+                                                           start + 1, x, y, dot, nullptr, alpha, beta);
   else
-    (by_8 ? kernels::mv_8 : kernels::mv_4)(first, end, tail_rows, nullptr, values, columns, start, start + 1, x, y,
-                                           nullptr, alpha, beta);
+    (by_8 ? kernels::slices_8 : kernels::slices_4)(first, end, tail_rows, nullptr, values, columns, start, start + 1, x,
+                                                   y, nullptr, alpha, beta);
 }
 
 template void multiply_share(const vector_layout &, int, int, float, const float *, float, float *, float *);

@@ -6,8 +6,8 @@
 #include "core/threads.h"
 #include "core/zelk_core_settings.h"
 #include "simd/element.h"
+#include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
-#include "sparse/mv/kernels.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -2,26 +2,10 @@
 #include <cstring>
 
 #include "core/sparse/forms.h"
+#include "sparse/kernels.h"
 #include "sparse/scalar.h"
 
 namespace zelk::ZELK_WIDTH {
-
-template <class T> struct spmm_kernels;
-#define ROW_KERNELS(T, letter)                                                                                         \
-  template <> struct spmm_kernels<T> {                                                                                 \
-    static constexpr auto *count = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                                \
-    static constexpr auto *fill_pattern = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_pattern);                        \
-    static constexpr auto *fill_values = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_values);                          \
-    static constexpr auto *fill = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row);                                        \
-    static constexpr auto *by_columns = ZELK_SPARSE(letter##_csr_ng_n_spmmd_f_ker);                                    \
-    static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
-    static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
-    static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
-  };
-ROW_KERNELS(float, s)
-ROW_KERNELS(double, d)
-ROW_KERNELS(zelk_complex_float, c)
-ROW_KERNELS(zelk_complex_double, z)
 
 // The kernels use indices as they are stored: every array is displaced by the base of what it's indexed with. The rows
 // of A alone are numbered from 0.
@@ -42,9 +26,9 @@ static sparse_status allocate_workspace(int64_t length, void **workspace) {
 
 template <class T> static sparse_status compute_nnz(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
                                                     index_t c_base, index_t *c_rows_start, void *workspace) {
-  spmm_kernels<T>::count(0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
-                         a.values, from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
-                         from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), c_rows_start);
+  row_kernels<T>::count_spmm(0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
+                             a.values, from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
+                             from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), c_rows_start);
   return counts_to_pointers(rows, c_base, c_rows_start) ? sparse_success : sparse_not_supported;
 }
 
@@ -54,9 +38,9 @@ template <class T> static sparse_status finalize(index_t rows, const csr_matrix<
                                                  void *workspace, int32_t request) {
   const bool structure = structure_only(request);
   if (structure && columns_present) return sparse_success;
-  const auto fill = structure         ? spmm_kernels<T>::fill_pattern
-                    : columns_present ? spmm_kernels<T>::fill_values
-                                      : spmm_kernels<T>::fill;
+  const auto fill = structure         ? row_kernels<T>::spmm_pattern
+                    : columns_present ? row_kernels<T>::spmm_values
+                                      : row_kernels<T>::spmm;
   fill(0, mode, 0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
        from_base(a.values, a.base), from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
        from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), from_base(b.values, b.base), b.base, c_base,
@@ -69,7 +53,7 @@ template <class T> static sparse_status finalize(index_t rows, const csr_matrix<
 template <class T> static sparse_status spmmd(index_t rows, index_t cols, const csr_matrix<T> &a,
                                               const csr_matrix<T> &b, T *c, int32_t layout, index_t ldc, T alpha,
                                               T beta) {
-  using kernels = spmm_kernels<T>;
+  using kernels = row_kernels<T>;
   const bool by_rows = layout == sparse_row_major;
   if (ldc < (by_rows ? cols : rows)) return sparse_invalid_value;
   const T one = from_real<T>(1);

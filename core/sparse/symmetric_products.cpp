@@ -3,25 +3,10 @@
 #include <algorithm>
 
 #include "core/sparse/forms.h"
+#include "sparse/kernels.h"
 #include "sparse/scalar.h"
 
 namespace zelk::ZELK_WIDTH {
-
-template <class T> struct upper_kernels;
-#define ROW_KERNELS(T, letter, type)                                                                                   \
-  template <> struct upper_kernels<T> {                                                                                \
-    static constexpr int32_t data_type = type;                                                                         \
-    static constexpr auto *count_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_struct);                               \
-    static constexpr auto *fill_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_row);                                   \
-    static constexpr auto *count_sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_struct);                           \
-    static constexpr auto *fill_sypr_pattern = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_pattern);                   \
-    static constexpr auto *fill_sypr_values = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_values);                     \
-    static constexpr auto *fill_sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row);                                   \
-  };
-ROW_KERNELS(float, s, sparse_single)
-ROW_KERNELS(double, d, sparse_double)
-ROW_KERNELS(zelk_complex_float, c, sparse_single_complex)
-ROW_KERNELS(zelk_complex_double, z, sparse_double_complex)
 
 #define PASS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
 
@@ -69,7 +54,7 @@ template <class T> struct outer_factors {
     from.rows_end = const_cast<index_t *>(right.rows_end);
     from.col_indx = const_cast<index_t *>(right.col_indx);
     from.values = const_cast<T *>(right.values);
-    constexpr int32_t type = upper_kernels<T>::data_type;
+    constexpr int32_t type = row_kernels<T>::data_type;
     if (!transpose_arrays(sparse_csr, type, false, from, turned)) return sparse_alloc_failed;
     const bool done = transpose_arrays(sparse_csr, type, false, turned, sorted);
     free_arrays(turned);
@@ -211,7 +196,7 @@ template <class T> static void conjugate_all(size_t count, T *values) {
 
 template <class T> static sparse_status syrk(int32_t request, int32_t operation, index_t rows, index_t cols,
                                              const csr_matrix<T> &a, const csr_matrix<T> &t, const result_arrays &c) {
-  using kernels = upper_kernels<T>;
+  using kernels = row_kernels<T>;
   if (structure_only(request)) return sparse_not_supported;
   if (request != sparse_count && (lacks_values(rows, a) || lacks_values(cols, t))) return sparse_internal_error;
   outer_factors<T> f;
@@ -222,8 +207,8 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
         kernels::count_syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), counts, products);
       },
       [&](const work_arrays<T> &work, T *values, bool) {
-        kernels::fill_syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), c.base, values, *c.col_indx,
-                           *c.rows_start);
+        kernels::syrk(work.marker, work.skip, 0, f.n, PASS(f.left), PASS(f.right), c.base, values, *c.col_indx,
+                      *c.rows_start);
         if (f.conjugated) conjugate_all((*c.rows_start)[f.n] - c.base, values);
       });
 }
@@ -231,7 +216,7 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
 template <class T> static sparse_status sypr(int32_t request, int32_t operation, index_t rows, index_t cols,
                                              const csr_matrix<T> &a, const csr_matrix<T> &t, const sparse_descr &descr,
                                              const sparse_matrix_data &b, const result_arrays &c) {
-  using kernels = upper_kernels<T>;
+  using kernels = row_kernels<T>;
   const bool needs_values = request == sparse_full_product || request == sparse_finalize;
   if (needs_values && (lacks_values(rows, a) || lacks_values(cols, t) || lacks(sparse_csr, b, b.values)))
     return sparse_internal_error;
@@ -249,9 +234,7 @@ template <class T> static sparse_status sypr(int32_t request, int32_t operation,
       [&](const work_arrays<T> &work, T *values, bool columns_present) {
         const bool structure = structure_only(request);
         if (structure && columns_present) return;
-        const auto fill = structure         ? kernels::fill_sypr_pattern
-                          : columns_present ? kernels::fill_sypr_values
-                                            : kernels::fill_sypr;
+        const auto fill = structure ? kernels::sypr_pattern : columns_present ? kernels::sypr_values : kernels::sypr;
         fill(work.marker, work.mid_cols, work.mid_values, work.skip, 0, f.n, 0, PASS(f.left), PASS(middle.matrix),
              PASS(f.right), c.base, values, *c.col_indx, *c.rows_start);
         if (f.conjugated && !structure) conjugate_all((*c.rows_start)[f.n] - c.base, values);

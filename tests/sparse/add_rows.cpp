@@ -1,19 +1,8 @@
 // Rows of alpha·A + B, against a plain model of their order and rounding.
-#include "tests/sparse/esb/kernels.h"
-#include "zelk_avx2/sparse_product.h"
+#include "sparse/kernels.h"
+#include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-template <class T> struct add_kernels;
-#define ADD_KERNELS(T, letter)                                                                                         \
-  template <> struct add_kernels<T> {                                                                                  \
-    static constexpr auto *sorted = ZELK_SPARSE(letter##_add_sorted_ker);                                              \
-    static constexpr auto *unsorted = ZELK_SPARSE(letter##_add_unsorted_ker);                                          \
-  };
-ADD_KERNELS(float, s)
-ADD_KERNELS(double, d)
-ADD_KERNELS(zelk_complex_float, c)
-ADD_KERNELS(zelk_complex_double, z)
 
 // alpha·a + b, fused as in sorted rows.
 template <class T> static T fused_sum(T alpha, T a, T b) {
@@ -115,9 +104,9 @@ TEST(sparse_add_rows, merge_two_rows) {
                x.columns, x.values, &y.start, &y.end, y.columns, y.values, columns, values, alpha, last...);
       };
       if (sorted)
-        call(add_kernels<T>::sorted);
+        call(row_kernels<T>::add_sorted);
       else
-        call(add_kernels<T>::unsorted, marker.data());
+        call(row_kernels<T>::add_unsorted, marker.data());
       EXPECT_EQ(columns.values(), want.columns.values());
       EXPECT_TRUE(same_bits(values.values(), want.values.values()));
       EXPECT_EQ(marker.values(), std::vector<index_t>(bound, 0));

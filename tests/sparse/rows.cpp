@@ -2,33 +2,10 @@
 #include <cmath>
 #include <map>
 
+#include "sparse/kernels.h"
 #include "tests/sparse/matrices.h"
-#include "zelk_avx2/sparse_product.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-template <class T> struct row_kernels;
-#define ROW_KERNELS(T, letter)                                                                                         \
-  template <> struct row_kernels<T> {                                                                                  \
-    static constexpr auto *count_spmm = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                           \
-    static constexpr auto *spmm_pattern = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_pattern);                        \
-    static constexpr auto *spmm_values = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_values);                          \
-    static constexpr auto *spmm = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row);                                        \
-    static constexpr auto *count_sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_struct);                           \
-    static constexpr auto *sypr_pattern = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_pattern);                        \
-    static constexpr auto *sypr_values = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_values);                          \
-    static constexpr auto *sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row);                                        \
-    static constexpr auto *count_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_struct);                               \
-    static constexpr auto *syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_row);                                        \
-    static constexpr auto *by_columns = ZELK_SPARSE(letter##_csr_ng_n_spmmd_f_ker);                                    \
-    static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
-    static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
-    static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
-  };
-ROW_KERNELS(float, s)
-ROW_KERNELS(double, d)
-ROW_KERNELS(zelk_complex_float, c)
-ROW_KERNELS(zelk_complex_double, z)
 
 template <class T> static T fused(T a, T b, T sum) {
   if constexpr (is_complex<T>)

@@ -1,5 +1,6 @@
 // Products with matrices in tiles of diagonals, to the last bit.
-#include "tests/sparse/esb/kernels.h"
+#include "sparse/kernels.h"
+#include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
 
@@ -42,7 +43,7 @@ TEST(sparse_diagonals, multiply_to_the_last_bit) {
             want[i] = reads_y ? add_half_fused(half_fused_product(want[i], beta), alpha, sum)
                               : half_fused_product(alpha, sum);
           }
-          esb_api<T>::dia(tiles, tail, cols, starts, columns, a, alpha, beta, x, y);
+          mv_kernels<T>::diagonals(tiles, tail, cols, starts, columns, a, alpha, beta, x, y);
           EXPECT_TRUE(same_bits(y.values(), want));
         }
       }

@@ -3,7 +3,8 @@
 
 #include <thread>
 
-#include "tests/sparse/esb/kernels.h"
+#include "sparse/kernels.h"
+#include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
 

@@ -1,5 +1,6 @@
 // Products with matrices in slices, to the last bit.
-#include "tests/sparse/esb/kernels.h"
+#include "sparse/kernels.h"
+#include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
 
@@ -118,7 +119,7 @@ template <class T> void run(const sliced_matrix<T> &m, const slice_call<T> &call
   const guarded<index_t> columns(std::vector<index_t>(m.columns.begin() + begin, m.columns.end()));
   const guarded<index_t> start(std::vector<index_t>(m.start.begin() + call.first, m.start.begin() + call.end)),
       end(std::vector<index_t>(m.start.begin() + call.first + 1, m.start.begin() + call.end + 1));
-  using api = esb_api<T>;
+  using kernels = mv_kernels<T>;
   const auto fixed = [&](auto mv, auto dotmv) {
     if (call.with_dot)
       dotmv(call.first, call.end, tail, nullptr, values, columns, start, end, x, y, dot, nullptr, call.alpha,
@@ -127,15 +128,15 @@ template <class T> void run(const sliced_matrix<T> &m, const slice_call<T> &call
       mv(call.first, call.end, tail, nullptr, values, columns, start, end, x, y, nullptr, call.alpha, call.beta);
   };
   if (!call.fixed && call.with_dot)
-    api::dotmv(m.height, call.first, call.end, tail, nullptr, values, columns, start, end, x, y, dot, nullptr,
-               call.alpha, call.beta);
+    kernels::slices_dot(m.height, call.first, call.end, tail, nullptr, values, columns, start, end, x, y, dot, nullptr,
+                        call.alpha, call.beta);
   else if (!call.fixed)
-    api::mv(m.height, call.first, call.end, tail, nullptr, values, columns, start, end, x, y, nullptr, call.alpha,
-            call.beta);
+    kernels::slices(m.height, call.first, call.end, tail, nullptr, values, columns, start, end, x, y, nullptr,
+                    call.alpha, call.beta);
   else if (m.height == 8)
-    fixed(api::mv_8, api::dotmv_8);
+    fixed(kernels::slices_8, kernels::slices_dot_8);
   else
-    fixed(api::mv_4, api::dotmv_4);
+    fixed(kernels::slices_4, kernels::slices_dot_4);
 }
 
 // Every height and remainder, whole matrices, ranges and a tail alone, with a beta and without.
@@ -181,15 +182,15 @@ TEST(sparse_slices, take_factors_that_are_not_finite) {
     const guarded<index_t> columns(std::vector<index_t>(8, 0)), start(std::vector<index_t>(1, 0)),
         end(std::vector<index_t>(1, 8));
     guarded<T> y(ones), dot(1);
-    esb_api<T>::dotmv_8(0, 1, 7, nullptr, values, columns, start, end, x, y, dot, nullptr, INFINITY, 1);
+    mv_kernels<T>::slices_dot_8(0, 1, 7, nullptr, values, columns, start, end, x, y, dot, nullptr, INFINITY, 1);
     EXPECT_EQ(dot.data()[0], INFINITY);
     EXPECT_EQ(y.values(), std::vector<T>(7, INFINITY));
-    esb_api<T>::mv_8(0, 1, 7, nullptr, values, columns, start, end, x, y, nullptr, 1, NAN);
-    esb_api<T>::mv(8, 0, 1, 7, nullptr, values, columns, start, end, x, y, nullptr, 1, NAN);
+    mv_kernels<T>::slices_8(0, 1, 7, nullptr, values, columns, start, end, x, y, nullptr, 1, NAN);
+    mv_kernels<T>::slices(8, 0, 1, 7, nullptr, values, columns, start, end, x, y, nullptr, 1, NAN);
     for (T element : y.values()) EXPECT_TRUE(std::isnan(element));
 
     // More rows than a slice has: the generic kernels leave the last slice and the dot product alone.
-    esb_api<T>::dotmv(8, 0, 1, 9, nullptr, values, columns, start, end, x, y, dot, nullptr, 1, 0);
+    mv_kernels<T>::slices_dot(8, 0, 1, 9, nullptr, values, columns, start, end, x, y, dot, nullptr, 1, 0);
     EXPECT_EQ(dot.data()[0], INFINITY);
     EXPECT_TRUE(std::isnan(y.values()[0]));
   };

@@ -1,6 +1,6 @@
 // Every kind of matrix, against the dense matrix that it stands for.
 #include "sparse/mv/cases.h"
-#include "sparse/mv/kernels.h"
+#include "sparse/kernels.h"
 #include "sparse/scalar.h"
 #include "tests/sparse/matrices.h"
 

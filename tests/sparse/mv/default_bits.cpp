@@ -1,6 +1,6 @@
 // The default kernels to the last bit: which products are fused, and in which order a line adds up.
 #include "sparse/mv/cases.h"
-#include "sparse/mv/kernels.h"
+#include "sparse/kernels.h"
 #include "sparse/scalar.h"
 #include "tests/sparse/matrices.h"
 #include "tests/sparse/mv/model.h"

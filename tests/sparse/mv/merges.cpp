@@ -1,5 +1,5 @@
 // The merges of partial vectors: their orders, their ranges, and what they don't read.
-#include "sparse/mv/kernels.h"
+#include "sparse/kernels.h"
 #include "sparse/scalar.h"
 #include "tests/sparse/mv/model.h"
 #include "tests/support/fill.h"

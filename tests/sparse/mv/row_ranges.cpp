@@ -1,5 +1,5 @@
 // The kernels for ranges of rows that lie back to back, to the last bit.
-#include "sparse/mv/kernels.h"
+#include "sparse/kernels.h"
 #include "sparse/scalar.h"
 #include "tests/sparse/mv/model.h"
 #include "tests/support/fill.h"

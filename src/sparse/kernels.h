@@ -1,0 +1,61 @@
+// The kernels of an element type, for templates.
+#pragma once
+
+#include "simd/width.h"
+#include "zelk_avx2/sparse_esb.h"
+#include "zelk_avx2/sparse_mv.h"
+#include "zelk_avx2/sparse_product.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// Products with vectors: of CSR and CSC matrices, ranges of rows, slices and tiles of diagonals.
+template <class T> struct mv_kernels;
+// Rows of products and sums of sparse matrices.
+template <class T> struct row_kernels;
+
+#define ZELK_SPARSE_KERNELS(letter, T, code)                                                                           \
+  template <> struct mv_kernels<T> {                                                                                   \
+    static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_mv_def_ker);                                             \
+    static constexpr auto *by_columns = ZELK_SPARSE(letter##_csc_mv_def_ker);                                          \
+    static constexpr auto *merge = ZELK_SPARSE(letter##_csr_mv_merge);                                                 \
+    static constexpr auto *merge1 = ZELK_SPARSE(letter##_csr_mv_merge1);                                               \
+    static constexpr auto *range = ZELK_SPARSE(letter##_csr_ng_n_mv_ker);                                              \
+    static constexpr auto *range_beta = ZELK_SPARSE(letter##_csr_ng_n_mv_ker_beta);                                    \
+    static constexpr auto *range_dot = ZELK_SPARSE(letter##_csr_ng_n_dotmv_ker);                                       \
+    static constexpr auto *range_dot_beta = ZELK_SPARSE(letter##_csr_ng_n_dotmv_ker_beta);                             \
+    static constexpr auto *pattern = ZELK_SPARSE(letter##_csr_ng_n_mv_ker_b);                                          \
+    static constexpr auto *transposed = ZELK_SPARSE(letter##_csr_ng_t_mv_ker);                                         \
+    static constexpr auto *slices = ZELK_SPARSE(letter##_xESB_SpMV);                                                   \
+    static constexpr auto *slices_8 = ZELK_SPARSE(letter##_xESB_SpMV_8);                                               \
+    static constexpr auto *slices_4 = ZELK_SPARSE(letter##_xESB_SpMV_4);                                               \
+    static constexpr auto *slices_dot = ZELK_SPARSE(letter##_ESB_SpDOTMV);                                             \
+    static constexpr auto *slices_dot_8 = ZELK_SPARSE(letter##_ESB_SpDOTMV_8);                                         \
+    static constexpr auto *slices_dot_4 = ZELK_SPARSE(letter##_ESB_SpDOTMV_4);                                         \
+    static constexpr auto *diagonals = ZELK_SPARSE(letter##_dia_mv_ker);                                               \
+  };                                                                                                                   \
+  template <> struct row_kernels<T> {                                                                                  \
+    static constexpr int32_t data_type = code;                                                                         \
+    static constexpr auto *count_spmm = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                           \
+    static constexpr auto *spmm_pattern = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_pattern);                        \
+    static constexpr auto *spmm_values = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_values);                          \
+    static constexpr auto *spmm = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row);                                        \
+    static constexpr auto *count_sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_struct);                           \
+    static constexpr auto *sypr_pattern = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_pattern);                        \
+    static constexpr auto *sypr_values = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row_values);                          \
+    static constexpr auto *sypr = ZELK_SPARSE(letter##_csr__g_n_sypr_notr_row);                                        \
+    static constexpr auto *count_syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_struct);                               \
+    static constexpr auto *syrk = ZELK_SPARSE(letter##_csr__g_n_syrk_notr_row);                                        \
+    static constexpr auto *by_columns = ZELK_SPARSE(letter##_csr_ng_n_spmmd_f_ker);                                    \
+    static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
+    static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
+    static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
+    static constexpr auto *add_sorted = ZELK_SPARSE(letter##_add_sorted_ker);                                          \
+    static constexpr auto *add_unsorted = ZELK_SPARSE(letter##_add_unsorted_ker);                                      \
+  };
+ZELK_SPARSE_KERNELS(s, float, sparse_single)
+ZELK_SPARSE_KERNELS(d, double, sparse_double)
+ZELK_SPARSE_KERNELS(c, zelk_complex_float, sparse_single_complex)
+ZELK_SPARSE_KERNELS(z, zelk_complex_double, sparse_double_complex)
+#undef ZELK_SPARSE_KERNELS
+
+} // namespace zelk::ZELK_WIDTH
