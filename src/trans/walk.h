@@ -104,6 +104,8 @@ template <bool streams, class T, class F, class... In>
 void walk_across(int64_t lines, int64_t length, matrix<T> out, const F f, const In... in) {
   constexpr int64_t whole = 64 / sizeof(T), width = 4 * whole, most = width + whole, strip = 8192 / sizeof(T);
   alignas(64) T aside[streams ? whole * most : 1];
+  const bool aligned = uintptr_t(out.p) % 64 == 0 && out.line % whole == 0; // nothing to compute again
+  const int64_t reach = aligned ? width : most;
   for (int64_t top = 0; top < lines; top += strip) {
     const int64_t bottom = std::min(top + strip, lines);
     for (int64_t j = 0; j < length; j += width) {
@@ -114,7 +116,7 @@ void walk_across(int64_t lines, int64_t length, matrix<T> out, const F f, const 
           walk_group<false>(height, std::min(width, left), out.from(i, j), f, in.from(i, j)...);
           continue;
         }
-        walk_group<true>(height, std::min(most, left), matrix<T>{aside, most}, f, in.from(i, j)...);
+        walk_group<true>(height, std::min(reach, left), matrix<T>{aside, most}, f, in.from(i, j)...);
         for (int64_t k = 0; k < height; ++k) {
           T *const to = out.from(i + k, j).p;
           const T *const from = aside + k * most;
