@@ -84,6 +84,7 @@ TYPED_TEST(copies, large_matrices) {
     for (char trans : {'N', 'T', 'C'}) check('C', trans, side, side + 13, number<TypeParam>(1, 0), {gap, 1, gap, 1, 0});
   }
   check('R', 'T', side + 5, side, number<TypeParam>(0.3, 2), {0, 1, 0, 1, 0});
+  check('C', 'T', 1040, 1024, number<TypeParam>(1, 0), {0, 1, 0, 1, 0}); // every line begins at a cache line
 }
 
 // Moves keep what a product would change.
