@@ -8,6 +8,7 @@
 
 option(ZELK_SANITIZE "Build with the address and undefined-behaviour sanitizers" OFF)
 option(ZELK_BENCH "Build the benchmark programs" ON)
+option(ZELK_WERROR "Treat warnings as errors" OFF)
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -17,9 +18,15 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
+if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
+  set(CMAKE_BUILD_TYPE Release CACHE STRING "Build type" FORCE)
+endif()
+
+# One cache for all clones and worktrees: paths count from the project's folder.
 find_program(ZELK_CCACHE ccache)
 if(ZELK_CCACHE)
-  set(CMAKE_CXX_COMPILER_LAUNCHER ${ZELK_CCACHE})
+  set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1
+                                  CCACHE_ABSSTDERR=1 ${ZELK_CCACHE})
 endif()
 
 # Libraries and programs share one folder: the kernel library looks for the core library beside itself.
@@ -30,7 +37,10 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${ZELK_BIN})
 # Rounding is part of every contract: the compiler fuses and reorders nothing by itself. GCC 12's vectorizer does, with
 # alternating additions and subtractions, whatever -ffp-contract says; so vectors are ours to write.
 add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-tree-vectorize -fno-math-errno)
-add_compile_options(-Wall -Wextra -Werror -Wno-psabi)
+add_compile_options(-Wall -Wextra -Wno-psabi)
+if(ZELK_WERROR)
+  add_compile_options(-Werror)
+endif()
 add_link_options(-Wl,-z,defs)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/src)
 
