@@ -2,7 +2,7 @@
 // move.
 #include "zelk_avx2/sparse_esb.h"
 #include "bench/support/limits.h"
-#include "sparse/scalar.h"
+#include "rounding/products.h"
 
 using namespace zelk;
 using namespace zelk::bench;
@@ -38,7 +38,7 @@ template <class I, class T> struct slices {
 template <class I, class T, class Kernel> static void run_slices(benchmark::State &state, Kernel kernel, int height) {
   const slices<I, T> a(height, state.range(0));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
-  const T alpha = from_real<T>(1), beta{};
+  const T alpha = number<T>(1), beta{};
   race(
       state, a.bytes(), [&] { kernel(a, x.get(), y.get(), alpha, beta); }, traffic_limit(traffic::reading, a.bytes()));
 }
@@ -54,7 +54,7 @@ template <class I, class T, class Kernel> static void run_tiles(benchmark::State
     for (I j = 0; j < length; ++j) first.get()[int64_t(t) * length + j] = std::min<I>(8 * t + j, rows - 1);
   }
   const double bytes = double(tiles) * ((length + 1) * sizeof(I) + (length + 2) * 8 * sizeof(T));
-  const T alpha = from_real<T>(1), beta{};
+  const T alpha = number<T>(1), beta{};
   race(
       state, bytes,
       [&] { kernel(tiles, 0, rows, start.get(), first.get(), values.get(), alpha, beta, x.get(), y.get()); },

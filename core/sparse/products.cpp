@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "core/sparse/forms.h"
+#include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/scalar.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -56,7 +56,7 @@ template <class T> static sparse_status spmmd(index_t rows, index_t cols, const 
   using kernels = row_kernels<T>;
   const bool by_rows = layout == sparse_row_major;
   if (ldc < (by_rows ? cols : rows)) return sparse_invalid_value;
-  const T one = from_real<T>(1);
+  const T one = number<T>(1);
   const bool scales = std::memcmp(&alpha, &one, sizeof(T)) != 0;
   if (!by_rows) {
     // The kernels for columns only add.

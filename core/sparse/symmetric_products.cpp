@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/sparse/forms.h"
+#include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/scalar.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -1,7 +1,7 @@
 // Products of two sparse matrices, with a sparse and with a dense result. The core library does the arithmetic; here
 // the operands are brought into one storage format and the result gets its arrays.
 #include "core/zelk_core_sparse.h"
-#include "sparse/scalar.h"
+#include "rounding/products.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -271,7 +271,7 @@ template <class T> static sparse_status spmmd(int32_t op_a, sparse_handle *a, sp
   operand left, right;
   if (sparse_status status = prepare_operands(op_a, a, sparse_as_is, b, left, right)) return status;
   if (lack_values(a, left, b, right)) return sparse_internal_error;
-  const T one = from_real<T>(1), zero = {};
+  const T one = number<T>(1), zero = {};
   if (a->format == sparse_csr) return csr(left.rows, right.cols, GROUP(left), GROUP(right), c, layout, ldc, one, zero);
   if (a->format == sparse_csc) {
     // The transposed result in the other layout is the result itself.

@@ -2,9 +2,9 @@
 // tells where in the row a column lies.
 #include <cstring>
 
+#include "rounding/products.h"
 #include "simd/width.h"
 #include "sparse/fill.h"
-#include "sparse/scalar.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,8 +1,8 @@
 // One row of the product of two sparse matrices, added to a row of a dense one.
 #include <cstring>
 
+#include "rounding/products.h"
 #include "simd/width.h"
-#include "sparse/scalar.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {

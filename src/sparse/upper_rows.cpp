@@ -1,8 +1,8 @@
 // Rows of the upper triangle of A·B·R and of A·R. Both add multiples of the rows of R to a row of C, from the diagonal
 // on; the columns merge through a marker that holds their position in C.
+#include "rounding/products.h"
 #include "simd/width.h"
 #include "sparse/fill.h"
-#include "sparse/scalar.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
+#include "rounding/quotients.h"
 #include "sparse/handle.h"
-#include "sparse/scalar.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -55,24 +55,14 @@ template <class T> static bool store_value(int32_t format, sparse_matrix_data &m
   return true;
 }
 
-template <class T> static T reciprocal(T x) {
-  if constexpr (is_complex<T>) {
-    // Wide enough that no square overflows or vanishes.
-    using wide = std::conditional_t<wide_index && sizeof(T) == 8, double, long double>;
-    const wide re = x.re, im = x.im, scale = 1 / (re * re + im * im);
-    using R = real_of<T>;
-    return {R((re + 0 * im) * scale), R((0 * re - im) * scale)};
-  } else {
-    return 1 / x;
-  }
-}
-
 // The copies of the diagonal that solves with an optimized matrix read.
 template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t row, T value) {
   T *diagonal = static_cast<T *>(m.side->diag->diagonal), *inverse = static_cast<T *>(m.side->diag->inverse);
   if (!diagonal || !inverse) return false;
   diagonal[row] = value;
-  inverse[row] = reciprocal(value);
+  // Single complex ones are formed in double with 64-bit indices only.
+  using wide = std::conditional_t<wide_index && sizeof(T) == 8, double, long double>;
+  inverse[row] = reciprocal<T, wide>(value);
   const index_t size = m.opt->solve->dense_block;
   if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[row * (size + 1)] = value;
   return true;

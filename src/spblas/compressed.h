@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "rounding/products.h"
 #include "spblas/csr.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -52,14 +53,6 @@ template <class T> struct compressed_writer {
   }
   ZELK_INLINE void end_line(int64_t line) { starts[line + 1] = index_t(base + count); }
 };
-
-// -0 is zero, a NaN isn't. A complex element is zero when both its parts are.
-template <class T> ZELK_INLINE bool is_zero(T x) {
-  if constexpr (is_complex<T>)
-    return x.re == 0 && x.im == 0;
-  else
-    return x == 0;
-}
 
 // visit(i, value) for the elements `begin` to `end` - 1 of a dense line that aren't zero, until it returns false.
 // Returns what the last visit did.

@@ -1,10 +1,10 @@
 // The products of a row's entries with a vector, restricted to a part of the matrix, as terms of a row_sum.
 #pragma once
 
+#include "rounding/steps.h"
 #include "spblas/csr.h"
 #include "spblas/member.h"
 #include "spblas/row_sum.h"
-#include "spblas/steps.h"
 
 namespace zelk {
 

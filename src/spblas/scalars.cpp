@@ -30,7 +30,7 @@ template <class T> static void negate(unaligned<T> *x) {
   void ZELK_SPBLAS(letter##ones) ZELK_SPBLAS_SCALAR_ARGS(, T) { zelk::ZELK_WIDTH::set_to_one(zelk::anywhere(x)); }     \
   void ZELK_SPBLAS(letter##neones) ZELK_SPBLAS_SCALAR_ARGS(, T) { zelk::ZELK_WIDTH::negate(zelk::anywhere(x)); }       \
   void ZELK_SPBLAS(letter##zerocheck) ZELK_SPBLAS_ZERO_CHECK_ARGS(zelk::ZELK_WIDTH::index_t, T) {                      \
-    *differs = !zelk::ZELK_WIDTH::is_zero<T>(*zelk::anywhere(x));                                                      \
+    *differs = !zelk::is_zero<T>(*zelk::anywhere(x));                                                                  \
   }                                                                                                                    \
   void ZELK_SPBLAS(letter##zeros) ZELK_SPBLAS_ZEROS_ARGS(zelk::ZELK_WIDTH::index_t, T) {                               \
     std::memset(static_cast<void *>(x), 0, std::max<int64_t>(*n, 0) * sizeof(T));                                      \

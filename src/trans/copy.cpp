@@ -77,7 +77,7 @@ template <class T> static void omatcopy2_seq ZELK_OMATCOPY2_ARGS(T) {
   const matrix<const T> from = {a, int64_t(lda), int64_t(stridea)};
   const matrix<T> to = {b, int64_t(ldb), int64_t(strideb)};
   const operand<reading::across, T> turned(from);
-  const bool one = is_one(alpha);
+  const bool one = equals(alpha, 1);
 
   if (op.transposes && one && !op.conjugates) {
     walk(length, lines, to, moved{}, turned);

@@ -133,7 +133,7 @@ template <class T> void imatcopy_square_t(bool conjugates, int64_t n, T alpha, T
       return;
     }
   }
-  if (!is_one(alpha)) {
+  if (!equals(alpha, 1)) {
     exchange(n, a, lda, scaled<T>{alpha});
   } else if (n <= 256 || !square_driver<T>(n, a, lda, imatcopy_square_t_worker<T>)) {
     exchange(n, a, lda, moved{});

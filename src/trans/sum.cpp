@@ -42,7 +42,7 @@ template <class T> static void omatadd_overlap(char ordering, char trans, size_t
   const extent e(ordering, rows, cols);
   if (T *const copy = static_cast<T *>(zelk_serv_malloc(rows * cols * sizeof(T), 64))) {
     exports<T>::copy(ordering, 'N', rows, cols, s_self, c, ldc, copy, e.length);
-    exports<T>::add(ordering, 'N', trans, rows, cols, one<T>(), copy, e.length, s_other, x, ldx, c, ldc);
+    exports<T>::add(ordering, 'N', trans, rows, cols, number<T>(1), copy, e.length, s_other, x, ldx, c, ldc);
     zelk_serv_free(copy);
     return;
   }

@@ -3,7 +3,7 @@
 
 #include <bit>
 
-#include "simd/reg.h"
+#include "rounding/products.h"
 #include "zelk_avx2/gemm.h"
 
 namespace zelk {
@@ -38,31 +38,6 @@ template <> struct gemm_problem_of<zelk_complex_double> {
   static constexpr int64_t small_m = 6;
 };
 template <class T> using gemm_problem = typename gemm_problem_of<T>::type;
-
-// Real numbers and complex ones alike: a NaN equals nothing.
-template <class T> inline bool equals(const T &x, real_of<T> value) {
-  if constexpr (is_complex<T>)
-    return x.re == value && x.im == 0;
-  else
-    return x == value;
-}
-template <class T> inline T number(real_of<T> value) {
-  if constexpr (is_complex<T>)
-    return {value, 0};
-  else
-    return value;
-}
-
-// A register of `count` elements; one real element is a scalar.
-template <class T, int count> using elements = reg<real_of<T>, count * parts<T>>;
-
-// scale * x for whole elements, every product and every sum rounded.
-template <class T, class V> ZELK_INLINE V rounded_product(V x, const T &scale) {
-  if constexpr (is_complex<T>)
-    return x * broadcast<V>(scale.re) + swap_pairs(x) * broadcast_pair<V>(-scale.im, scale.im);
-  else
-    return x * broadcast<V>(scale);
-}
 
 // The first `count` lanes from memory, and the first one again in all others: what is computed there besides raises no
 // exception of its own.

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "rounding/steps.h"
 #include "simd/width.h"
-#include "spblas/steps.h"
 
 namespace zelk {
 
@@ -14,14 +14,6 @@ template <class T, int height> struct row_registers {
   static constexpr int count = height / width;
   using V = reg<real_of<T>, width * parts<T>>;
 };
-
-// The same element for every row of a register.
-template <class V, class T> ZELK_INLINE V broadcast_element(T x) {
-  if constexpr (is_complex<T>)
-    return broadcast_pair<V>(x.re, x.im);
-  else
-    return broadcast<V>(x);
-}
 
 // Asks for what `count` elements will follow some steps later. Hardware does it too, but falls behind with two arrays.
 // They pass the caches by, which leaves room for x.
@@ -43,22 +35,6 @@ template <bool partial, class V, class T> ZELK_INLINE void store_rows(T *p, V v,
     store(p, v);
   else if (rows > 0)
     store_part(p, v, rows * parts<T>);
-}
-
-// sum + a·x. Of the products of a complex one, those with the real part of a are fused, the others rounded.
-template <class T, class V> ZELK_INLINE V add_product(V sum, V a, V x) {
-  if constexpr (is_complex<T>)
-    return add_half_fused(sum, a, x);
-  else
-    return fma(a, x, sum);
-}
-
-// a·x, the same way.
-template <class T, class V> ZELK_INLINE V product(V a, V x) {
-  if constexpr (is_complex<T>)
-    return fma(real_parts(a), x, negate_real(imaginary_parts(a)) * swap_pairs(x));
-  else
-    return a * x;
 }
 
 } // namespace zelk

@@ -2,10 +2,10 @@
 #include <array>
 #include <utility>
 
+#include "rounding/scaling.h"
+#include "rounding/steps.h"
 #include "sparse/mv/cases.h"
-#include "sparse/mv/scaling.h"
 #include "spblas/row_terms.h"
-#include "spblas/scale.h"
 #include "spblas/short_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
@@ -47,7 +47,7 @@ template <class T, mv_case me> __attribute__((noinline)) static void gather_in_t
     job.a.prefetch_behind(row);
     auto sum = sum_row<gather_order<T>(me)>(row.begin, row.end, terms);
     if constexpr (me.unit) sum = sum + load<element_register<T>>(job.x + i);
-    put_sum<alpha_first>(job.alpha, to_element<T>(sum), job.beta, anywhere(job.y)[i]);
+    put_sum<alpha_first>(job.alpha, to_element<T>(sum), job.beta, job.y + i);
   }
 }
 
@@ -60,7 +60,7 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
         [=](int64_t i, const auto &sums) {
           reg<T> sum = sums();
           if constexpr (me.unit) sum = sum + load<reg<T>>(job.x + i);
-          scaling<T>{job.alpha, job.beta}.template put<false>(sum, job.y + i);
+          put_sum<false>(job.alpha, sum, job.beta, job.y + i);
         },
         [=](int64_t i, int64_t end) {
           mv_job<T> some = job;

@@ -1,8 +1,9 @@
 // Brings the partial vectors of several threads together.
 #include <utility>
 
+#include "rounding/scaling.h"
+#include "rounding/steps.h"
 #include "simd/width.h"
-#include "sparse/mv/scaling.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -12,11 +13,7 @@ static T *merge(index_t start, index_t end, int64_t step, index_t count, T alpha
   const vector_scaling<T> scale(alpha, beta);
   each_register<T>(start, end, [&](auto v, int64_t i) {
     using V = decltype(v);
-    V factor;
-    if constexpr (is_complex<T>)
-      factor = broadcast_pair<V>(alpha.re, alpha.im);
-    else
-      factor = broadcast<V>(alpha);
+    const V factor = broadcast_element<V>(alpha);
     V sum = scale.apply(load<V>(partials + i), y + i);
     for (index_t k = 1; k < count; ++k)
       sum = plain_step::add<T, false>(sum, factor, load<V>(partials + (k * step + i)));

@@ -1,5 +1,6 @@
 // Products with general CSR matrices whose rows lie back to back: a range of rows, positioned by the caller.
-#include "sparse/mv/scaling.h"
+#include "rounding/scaling.h"
+#include "rounding/steps.h"
 #include "spblas/row_terms.h"
 #include "spblas/short_rows.h"
 #include "zelk_avx2/sparse_mv.h"
@@ -22,7 +23,7 @@ template <bool x_first> struct range_step {
     else if constexpr (sizeof(V) == 8)
       return add_whole_product<T>(sum, p, q);
     else
-      return add_half_fused(sum, p, q);
+      return add_half_fused<T>(sum, p, q);
   }
 };
 
@@ -33,9 +34,9 @@ template <bool is_long, class T> ZELK_INLINE T add_scaled(T alpha, T s, T beta, 
   else if constexpr (std::is_same_v<T, zelk_complex_float>)
     return plus(times(s, alpha), times(y, beta));
   else if constexpr (is_long)
-    return to_element<T>(add_half_fused(to_register(times(y, beta)), to_register(s), to_register(alpha)));
+    return add_half_fused(times(y, beta), s, alpha);
   else
-    return to_element<T>(add_half_fused(to_register(times(s, alpha)), to_register(y), to_register(beta)));
+    return add_half_fused(times(s, alpha), y, beta);
 }
 
 template <class T> struct range_job {
@@ -128,7 +129,7 @@ template <class T, bool in_groups> static void sum_pattern(index_t start, index_
     const T sum = to_element<T>(sum_row<how>(pointers[i], pointers[i + 1], terms));
     unaligned<T> &to = anywhere(y)[i];
     if constexpr (is_complex<T>)
-      put_sum<false>(alpha, sum, beta, to);
+      put_sum<false>(alpha, sum, beta, y + i);
     else
       to = vector_scaling<T>(alpha, beta).apply(sum, y + i);
   }
@@ -145,13 +146,7 @@ template <class T> static void multiply_pattern(index_t start, index_t end, T be
 // ---- transposed ----
 
 template <class T> static T *multiply_transposed(index_t n, index_t base, range_job<T> job) {
-  const vector_scaling<T> scale(job.beta, T{});
-  if (is_zero(job.beta)) {
-    if (n > 0) std::memset(static_cast<void *>(job.y), 0, n * sizeof(T));
-  } else {
-    each_register<T>(
-        0, n, [&](auto v, int64_t i) { store(job.y + i, scale.apply(load<decltype(v)>(job.y + i), job.y + i)); });
-  }
+  scale_all(n, job.beta, job.y);
   using E = element_register<T>;
   unaligned<T> *y = anywhere(job.y) - base;
   for (int64_t i = 0; i < job.rows; ++i) {

@@ -1,7 +1,7 @@
 // Dense results: the product of two sparse matrices, and alpha * A + B.
 #include <cstring>
 
-#include "spblas/arith/products.h"
+#include "rounding/steps.h"
 #include "spblas/compressed.h"
 #include "zelk_avx2/spblas_arith.h"
 
@@ -19,7 +19,7 @@ static void add_products(int64_t first, int64_t last, compressed<T> a, compresse
       for (int64_t q = factor.begin; q < factor.end; ++q) {
         unaligned<T> &sum = row[(factor.columns[q] - 1) * ldc];
         const T y = factor.value(q);
-        sum = conjugated ? add_conjugate(x, y, T(sum)) : add_half_fused(x, y, T(sum));
+        sum = conjugated ? add_conjugate<T>(sum, x, y) : add_half_fused<T>(sum, y, x);
       }
     }
   }
@@ -63,8 +63,8 @@ template <class T> static void update_dense ZELK_SPBLAS_UPDATE_DENSE_ARGS(index_
       else
         store(x + i, fma(real, vx, vy));
     }
-    for (; i < fused; ++i) x[i] = add_fused(factor, T(x[i]), T(y[i]));
-    for (; i < *m; ++i) x[i] = add_late(factor, T(x[i]), T(y[i]));
+    for (; i < fused; ++i) x[i] = plain_step::add<T, false, T>(y[i], factor, x[i]);
+    for (; i < *m; ++i) x[i] = add_half_whole<T>(y[i], x[i], factor);
   }
 }
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "rounding/steps.h"
 #include "spblas/arith/block_rows.h"
 #include "spblas/arith/counts.h"
-#include "spblas/arith/products.h"
 #include "spblas/arith/sort.h"
 #include "zelk_avx2/spblas_arith.h"
 
@@ -34,7 +34,7 @@ static int64_t multiply_row(csr_row<T> row, compressed<T> b, index_t *place, int
       const int64_t at = place[column - 1];
       if (at) {
         const T sum = c.values[at - 1];
-        c.values[at - 1] = how == joining::fused ? add_fused(x, y, sum) : plus(sum, times(x, y));
+        c.values[at - 1] = how == joining::fused ? plain_step::add<T, false>(sum, x, y) : plus(sum, times(x, y));
       } else {
         if (filled >= c.capacity) return -1;
         c.columns[filled] = column;

@@ -1,8 +1,8 @@
 // C := A + beta * B and C := A + beta * transpose(B), sparse: rows of two matrices are merged.
 #include <cstdint>
 
+#include "rounding/steps.h"
 #include "spblas/arith/block_rows.h"
-#include "spblas/arith/products.h"
 #include "spblas/arith/sort.h"
 #include "zelk_avx2/spblas_arith.h"
 
@@ -21,9 +21,9 @@ template <class T, bool beta_leads> ZELK_INLINE T scaled(T beta, T b) {
 // a + beta * b
 template <class T, bool beta_leads> ZELK_INLINE T joined(T a, T beta, T b) {
   if constexpr (is_double_complex<T>)
-    return add_late(beta, b, a);
+    return add_half_whole(a, b, beta);
   else
-    return beta_leads ? add_fused(beta, b, a) : add_fused(b, beta, a);
+    return beta_leads ? plain_step::add<T, false>(a, beta, b) : plain_step::add<T, false>(a, b, beta);
 }
 
 template <class T> static int64_t merged_length(csr_row<T> a, csr_row<T> b) {

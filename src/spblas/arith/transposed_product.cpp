@@ -3,16 +3,16 @@
 #include <cstdint>
 #include <cstring>
 
+#include "rounding/steps.h"
 #include "spblas/arith/block_rows.h"
 #include "spblas/arith/counts.h"
-#include "spblas/arith/products.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {
 
 template <class T> ZELK_INLINE T add_to_block(T a, T b, T sum) {
   constexpr bool all_fused = wide_index && std::is_same_v<T, zelk_complex_float>;
-  return all_fused ? add_fused(a, b, sum) : add_half_fused(a, b, sum);
+  return all_fused ? plain_step::add<T, false>(sum, a, b) : add_half_fused(sum, b, a);
 }
 
 // Rows of C, one behind the other, `columns` items each. Item is T for values; a byte marks where an entry arises.

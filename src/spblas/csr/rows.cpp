@@ -1,7 +1,7 @@
 // Products that finish one element of y a row: general matrices and triangles.
+#include "rounding/scaling.h"
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
-#include "spblas/scale.h"
 #include "spblas/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
@@ -11,11 +11,18 @@ namespace zelk::ZELK_WIDTH {
 template <member me> inline constexpr bool picks = picks_order(me, wide_index);
 
 template <member me> inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
-template <member me> inline constexpr bool fuses_sum = me.kind == matrix_kind::general && !picks<me>;
+
+// Which of the two is fused onto the other: the scaled sum or the scaled y.
+template <member me, class T, class V> ZELK_INLINE void put(vector_scaling<T> scale, V sum, T *y) {
+  if constexpr (me.kind == matrix_kind::general && !picks<me>)
+    store(y, scale.apply(sum, y));
+  else
+    put_sum<false>(scale.alpha, sum, scale.beta, y);
+}
 
 // The rows i to end - 1, one by one.
 template <member me, row_sum how, class T> __attribute__((noinline)) static void
-multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
+multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
   for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
     const row_terms<T, used_part<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
@@ -25,13 +32,13 @@ multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, scaling<T> scale, cons
       sum = sum_row<how>(row.begin, row.end, terms, T(anywhere(x)[i]));
     else
       sum = sum_row<how>(row.begin, row.end, terms);
-    scale.template put<fuses_sum<me>>(sum, y + i);
+    put<me>(scale, sum, y + i);
   }
 }
 
 // The rows first to last, one-based.
 template <member me, row_sum how, class T>
-static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<T> scale, const T *x, T *y) {
+static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
   add_up_rows<how, used_part<me>>(
       int64_t(first) - 1, last, a, anywhere(x - a.first_column),
       [=](int64_t i, const auto &sums) {
@@ -40,13 +47,13 @@ static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, scaling<
           s = sums(load<reg<T>>(x + i));
         else
           s = sums();
-        scale.template put<fuses_sum<me>>(s, y + i);
+        put<me>(scale, s, y + i);
       },
       [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
 }
 
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
-                                                      scaling<T> scale, const T *x, T *y) {
+                                                      vector_scaling<T> scale, const T *x, T *y) {
   if (last < first) return;
   if constexpr (picks<me>) {
     if (*m > 10 && a.ends[*m - 1] / *m > 10) return multiply_rows<me, long_row_order(me)>(first, last, a, scale, x, y);

@@ -1,6 +1,7 @@
 // Solves with a triangle, its transpose or the diagonal, in place: for one vector, or for some columns of a dense
 // matrix.
 #include "core/zelk_core.h"
+#include "rounding/quotients.h"
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
 #include "zelk_avx2/spblas.h"
@@ -53,16 +54,6 @@ template <bool last, class T> static T find_diagonal(const csr_row<T> &row, inde
   }
   return 0;
 }
-
-// What a row is divided by. Many right-hand sides are multiplied by the reciprocal.
-template <class T> struct pivot {
-  T value;
-  bool divides;
-  pivot(T diagonal, bool divides) : value(divides ? diagonal : 1 / diagonal), divides(divides) {}
-  template <class V> ZELK_INLINE V apply(V x) const {
-    return divides ? x / broadcast<V>(value) : x * broadcast<V>(value);
-  }
-};
 
 template <bool upwards, class Work> ZELK_INLINE void for_rows(int64_t m, const Work &work) {
   for (int64_t i = 0; i < m; ++i) work(upwards ? m - 1 - i : i);

@@ -1,8 +1,8 @@
 // Products that add to elements of y anywhere: transposed matrices, and symmetric and skew-symmetric ones of which one
 // triangle is stored, where every entry stands for its mirror image too.
+#include "rounding/scaling.h"
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
-#include "spblas/scale.h"
 #include "spblas/short_rows.h"
 #include "zelk_avx2/spblas.h"
 

@@ -1,8 +1,8 @@
 // Products that take the whole matrix in one call: its diagonal, and transposed triangles.
+#include "rounding/scaling.h"
 #include "spblas/axpy.h"
 #include "spblas/csr/orders.h"
 #include "spblas/row_terms.h"
-#include "spblas/scale.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,7 +1,7 @@
 // Every kind of matrix, against the dense matrix that it stands for.
 #include "sparse/mv/cases.h"
+#include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/scalar.h"
 #include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -19,7 +19,7 @@ template <class T> static dense_matrix<T> meant(const dense_matrix<T> &a, const 
       T &to = full(i, j);
       const bool stored = descr.fill == sparse_lower ? j < i : j > i;
       if (i == j)
-        to = unit ? from_real<T>(1) : a(i, j);
+        to = unit ? zelk::number<T>(1) : a(i, j);
       else if (mirrored && (stored || !one_triangle))
         to = a(i, j);
       else if (mirrored)
@@ -63,7 +63,7 @@ template <class T> static void check(const stored_matrix<T> &stored, const dense
     for (index_t j = 0; j < op_a.cols; ++j) sum = sum_of(sum, product_of(op_a(i, j), xs[j]));
     sum = product_of(alpha, sum);
     if (!is_zero(beta)) sum = sum_of(sum, product_of(beta, old[i]));
-    EXPECT_TRUE(is_zero(sum_of(sum, product_of(from_real<T>(-1), got[i])))) << "element " << i;
+    EXPECT_TRUE(is_zero(sum_of(sum, product_of(zelk::number<T>(-1), got[i])))) << "element " << i;
   }
 }
 

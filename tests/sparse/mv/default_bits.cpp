@@ -1,7 +1,7 @@
 // The default kernels to the last bit: which products are fused, and in which order a line adds up.
 #include "sparse/mv/cases.h"
 #include "sparse/kernels.h"
-#include "sparse/scalar.h"
+#include "rounding/products.h"
 #include "tests/sparse/matrices.h"
 #include "tests/sparse/mv/model.h"
 

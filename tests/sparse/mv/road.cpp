@@ -1,6 +1,6 @@
 // The whole road of a matrix that is multiplied with vectors: create, hint, optimize, multiply, change, copy, destroy.
 #include "core/zelk_core_sparse.h"
-#include "sparse/scalar.h"
+#include "rounding/products.h"
 #include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -16,7 +16,7 @@ template <class T> static dense_matrix<T> lower_part(dense_matrix<T> a) {
 
 // Whether the driver's products with the handle are those of `a`, for all operations, with and without the old y.
 template <class T> static void check_products(sparse_handle *handle, const dense_matrix<T> &a) {
-  const T alpha = make<T>([k = 2]() mutable { return k++; }), minus_one = from_real<T>(-1);
+  const T alpha = make<T>([k = 2]() mutable { return k++; }), minus_one = zelk::number<T>(-1);
   for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
     for (const sparse_descr &descr : {general, lower}) {
       if (descr.type != sparse_general && a.rows != a.cols) continue;
@@ -47,7 +47,7 @@ template <class T> static std::vector<dense_matrix<T>> matrices() {
   const auto values = whole_numbers<T>(85 * 85, 3, 3);
   for (index_t i = 0; i < 85; ++i) {
     for (index_t k : {0, 1, 4, 21, 30}) {
-      const T value = sum_of(values[size_t(i) * 85 + k], from_real<T>(4)); // never 0
+      const T value = sum_of(values[size_t(i) * 85 + k], zelk::number<T>(4)); // never 0
       if (i < 83) even(i, (i * 7 + k * (k + 2)) % 83) = value;
       if (i + k < 85) diagonals(i, i + k) = value;
     }
@@ -71,13 +71,13 @@ template <class T> static void take_the_road(dense_matrix<T> a, const storage &h
   index_t i = a.rows / 2, j = 0;
   while (j < a.cols && is_zero(a(i, j))) ++j;
   ASSERT_LT(j, a.cols);
-  a(i, j) = from_real<T>(9);
+  a(i, j) = zelk::number<T>(9);
   ASSERT_EQ(sparse_api<T>::set_value(handle, i + how.base, j + how.base, a(i, j)), sparse_success);
   check_products(handle, a);
 
   sparse_handle *copy = nullptr;
   ASSERT_EQ(ZELK_SPARSE(copy)(handle, general, &copy), sparse_success);
-  ASSERT_EQ(sparse_api<T>::set_value(handle, i + how.base, j + how.base, from_real<T>(1)), sparse_success);
+  ASSERT_EQ(sparse_api<T>::set_value(handle, i + how.base, j + how.base, zelk::number<T>(1)), sparse_success);
   check_products(copy, a);
   EXPECT_EQ(ZELK_SPARSE(destroy)(copy), sparse_success);
 

@@ -1,6 +1,6 @@
 // The kernels for ranges of rows that lie back to back, to the last bit.
+#include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/scalar.h"
 #include "tests/sparse/mv/model.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
@@ -81,7 +81,7 @@ template <class T> static T scaled_pattern(T alpha, T s, T beta, T y) {
     return is_zero(beta) ? alpha * s : std::fma(alpha, s, beta * y);
   } else {
     const index_t pointers[] = {0, 1}, column = 0;
-    const T one = from_real<T>(1);
+    const T one = zelk::number<T>(1);
     mv_kernels<T>::by_rows(0, 1, 0, pointers, pointers + 1, &column, &one, alpha, beta, &s, &y, sparse_as_is,
                            {sparse_general, 0, 0});
     return y;

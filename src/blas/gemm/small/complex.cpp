@@ -1,37 +1,12 @@
 // Small products of complex matrices. With A as it is, and with A transposed and B conjugated, elements of C take
 // multiples of A's elements; in all other cases each is a dot product.
 #include "blas/gemm/small/small.h"
+#include "simd/split.h"
 #include "simd/transpose.h"
 
 namespace zelk {
 
 namespace {
-
-// Complex numbers with their parts in registers of their own, or in scalars.
-template <class V> struct split { V re, im; };
-template <class V> ZELK_INLINE split<V> operator+(split<V> x, split<V> y) { return {x.re + y.re, x.im + y.im}; }
-template <class R> ZELK_INLINE split<R> splitted(const complex_of<R> &x) { return {x.re, x.im}; }
-
-// Full registers keep their elements in an order of their own, the same for all: lane i holds element
-// parts_order<V>(i). in_order() gives the lanes the order of memory.
-template <class V, class T> ZELK_INLINE split<V> read(const unaligned<T> *p) {
-  if constexpr (lanes<V> == 1) {
-    const T x = *p;
-    return {x.re, x.im};
-  } else {
-    const V low = load<V>(p), high = load<V>(p + lanes<V> / 2);
-    return {real_parts(low, high), imaginary_parts(low, high)};
-  }
-}
-template <class V, class T> ZELK_INLINE void write(unaligned<T> *p, split<V> x) {
-  if constexpr (lanes<V> == 1) {
-    *p = T{x.re, x.im};
-  } else {
-    store(p, alternate_low(x.re, x.im));
-    store(p + lanes<V> / 2, alternate_high(x.re, x.im));
-  }
-}
-template <class V> ZELK_INLINE V in_order(V v) { return pick_lanes<lanes<V>, parts_order<V>>(v, v); }
 
 // alpha * x, with one product of each part fused into its sum or with both rounded.
 template <class R> split<R> times(split<R> alpha, split<R> x, bool fuses) {
@@ -50,7 +25,7 @@ namespace {
 template <class V, class T> struct plain_rows {
   const unaligned<T> *a;
   int64_t right;
-  ZELK_INLINE split<V> one(int64_t l) const { return read<V>(a + l * right); }
+  ZELK_INLINE split<V> one(int64_t l) const { return load_split<V>(a + l * right); }
   template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
 #pragma GCC unroll 8
     for (int q = 0; q < n; ++q) x[q] = one(l + q);
@@ -77,7 +52,7 @@ template <class V, class T> struct transposed_rows {
       V re[w], im[w];
 #pragma GCC unroll 8
       for (int i = 0; i < w; ++i) {
-        const split<V> row = read<V>(a + l + tile + parts_order<V>(i) * down);
+        const split<V> row = load_split<V>(a + l + tile + parts_order<V>(i) * down);
         re[i] = row.re;
         im[i] = row.im;
       }
@@ -133,7 +108,7 @@ template <int group, class T> static void update(const small_product<T> &x, bool
   using V = reg<R>;
   constexpr bool plain = group == 4;
   constexpr int w = lanes<V>, most = 64; // factors formed at a time
-  const split<R> alpha = splitted<R>(x.alpha), beta = splitted<R>(x.beta);
+  const split<R> alpha = {x.alpha.re, x.alpha.im}, beta = {x.beta.re, x.beta.im};
   const bool clears = equals(x.beta, 0), keeps = equals(x.beta, 1);
   const int64_t m = x.m;
   split<R> factor[most];
@@ -144,19 +119,19 @@ template <int group, class T> static void update(const small_product<T> &x, bool
     do {
       const int64_t depth = std::min<int64_t>(most, x.k - start);
       for (int64_t l = 0; l < depth; ++l) {
-        split<R> element = read<R>(b + (start + l) * x.step());
+        split<R> element = load_split<R>(b + (start + l) * x.step());
         if (conjugates_b) element.im = -element.im;
         const bool in_group = l < depth / group * group;
         factor[l] = times(alpha, element, in_group ? !plain || l % group < group - 1 : conjugates_b);
       }
       const auto add = [&]<class W>(W, int64_t i, const auto &rows, row_rounding rounds) {
         split<W> sum = {};
-        if (start > 0 || !clears) sum = read<W>(x.result(i, j));
+        if (start > 0 || !clears) sum = load_split<W>(x.result(i, j));
         if (start == 0 && !clears && !keeps) {
           const W re = broadcast<W>(beta.re), im = broadcast<W>(beta.im);
           sum = {fma(sum.re, re, -(sum.im * im)), fma(re, sum.im, sum.re * im)};
         }
-        write(x.result(i, j), add_multiples<group>(sum, depth, factor, rows, rounds));
+        store_split(x.result(i, j), add_multiples<group>(sum, depth, factor, rows, rounds));
       };
       int64_t i = 0;
       if constexpr (plain) {
@@ -196,14 +171,14 @@ static void store_dot(const small_product<T> &x, int64_t i, int64_t j, split<R> 
   const T alpha = x.alpha, beta = x.beta;
   split<R> u = {fma(alpha.re, sum.re, -(alpha.im * sum.im)), fma(alpha.im, sum.re, alpha.re * sum.im)};
   if (!equals(beta, 0)) {
-    const split<R> old = read<R>(x.result(i, j));
+    const split<R> old = load_split<R>(x.result(i, j));
     u = {fma(beta.re, old.re, u.re), fma(beta.im, old.re, u.im)};
     if (in_pair || std::is_same_v<R, double>)
       u = {u.re - old.im * beta.im, u.im + old.im * beta.re};
     else
       u = {fma(-beta.im, old.im, u.re), fma(beta.re, old.im, u.im)};
   }
-  write(x.result(i, j), u);
+  store_split(x.result(i, j), u);
 }
 
 // Some rows of column j. The lanes of V take the terms in turn.
@@ -216,15 +191,16 @@ static void dots(const small_product<T> &x, int64_t i, int64_t j) {
   split<V> sum[rows] = {};
   side_by_side(whole, b, x.step(), [&](int64_t start, int64_t count, const unaligned<T> *column) {
     for (int64_t l = 0; l < count; l += w) {
-      const split<V> vb = read<V>(column + l);
+      const split<V> vb = load_split<V>(column + l);
 #pragma GCC unroll 4
-      for (int p = 0; p < rows; ++p) add_term<which>(sum[p], read<V>(a + start + l + p * lda), vb);
+      for (int p = 0; p < rows; ++p) add_term<which>(sum[p], load_split<V>(a + start + l + p * lda), vb);
     }
   });
 #pragma GCC unroll 4
   for (int p = 0; p < rows; ++p) {
     split<R> total = {fold_all(in_order(sum[p].re)), fold_all(in_order(sum[p].im))};
-    for (int64_t l = whole; l < x.k; ++l) add_term<which>(total, read<R>(a + l + p * lda), read<R>(b + l * x.step()));
+    for (int64_t l = whole; l < x.k; ++l)
+      add_term<which>(total, load_split<R>(a + l + p * lda), load_split<R>(b + l * x.step()));
     store_dot(x, i + p, j, total, i + p < paired);
   }
 }

@@ -1,0 +1,92 @@
+// How alpha and beta meet a sum and the old y, for all element types. Complex formulas fix the order of all their
+// products. With beta = 0 the old y is not read.
+#pragma once
+
+#include "rounding/products.h"
+
+namespace zelk {
+
+// alpha·s + beta·y for registers of any width, the sum fused onto the rest.
+template <class T> struct vector_scaling {
+  T alpha, beta;
+  bool reads_y;
+  vector_scaling(T alpha, T beta) : alpha(alpha), beta(beta), reads_y(!is_zero(beta)) {}
+
+  template <class V> ZELK_INLINE V apply(V s, const T *y) const {
+    if constexpr (!is_complex<T>) {
+      const V scaled = broadcast<V>(alpha);
+      return reads_y ? fma(scaled, s, broadcast<V>(beta) * load<V>(y)) : scaled * s;
+    } else {
+      const V real = broadcast<V>(alpha.re), crossed = swap_pairs(s);
+      if (!reads_y) return fma(real, s, broadcast_pair<V>(-alpha.im, alpha.im) * crossed);
+      const V old = load<V>(y);
+      V sum = broadcast_pair<V>(-beta.im, beta.im) * swap_pairs(old);
+      sum = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(crossed, old), sum);
+      sum = fma(broadcast_pair<V>(beta.re, alpha.im), combine_parts(old, crossed), sum);
+      return fma(real, s, sum);
+    }
+  }
+};
+
+// y := alpha·s + beta·y, the old y fused onto the rest, for a line's sum: an element, or a register of real ones.
+template <bool alpha_first, class T, class V> ZELK_INLINE void put_sum(T alpha, V s, T beta, T *y) {
+  if constexpr (is_complex<T>) {
+    T fresh = alpha_first ? times(alpha, s) : times(s, alpha);
+    if (!is_zero(beta)) {
+      const T old = load<T>(y);
+      const auto crossed = alpha_first ? fma(s.im, alpha.re, s.re * alpha.im) : fma(s.re, alpha.im, s.im * alpha.re);
+      fresh = {fma(alpha.re, s.re, fma(old.re, beta.re, fma(-alpha.im, s.im, -(old.im * beta.im)))),
+               fma(beta.re, old.im, fma(beta.im, old.re, crossed))};
+    }
+    store(y, fresh);
+  } else {
+    const V product = broadcast<V>(alpha) * s;
+    store(y, beta == 0 ? product : fma(broadcast<V>(beta), load<V>(y), product));
+  }
+}
+
+// The first step of every product that adds to elements of y anywhere: y := times(beta, y) for n elements. With
+// beta = 0 they are set to 0.
+template <class T> void scale_all(int64_t n, T beta, T *y) {
+  if (n <= 0) return;
+  if (is_zero(beta)) {
+    std::memset(static_cast<void *>(y), 0, n * sizeof(T));
+    return;
+  }
+  each_register<T>(0, n,
+                   [=]<class V>(V, int64_t i) { store(y + i, times<T>(broadcast_element<V>(beta), load<V>(y + i))); });
+}
+
+// ---- one factor ----
+
+// How a complex product with a factor is rounded.
+enum class rounding {
+  fused,   // one part of the factor meets the element as it lies, the other the element with its parts exchanged
+  by_part, // all of the factor meets the real part, then the imaginary part
+  apart    // as `fused`, but with every product rounded
+};
+
+// alpha * x, or alpha * conj(x).
+template <class T, bool conjugates = false, rounding how = rounding::fused> struct scaled {
+  T alpha;
+
+  template <class V> ZELK_INLINE V operator()(V x) const {
+    if constexpr (!is_complex<T>) {
+      return broadcast<V>(alpha) * x;
+    } else {
+      const auto re = alpha.re, im = alpha.im;
+      if constexpr (how == rounding::by_part) {
+        const V turned = conjugates ? broadcast_pair<V>(im, -re) : broadcast_pair<V>(-im, re);
+        return fma(broadcast_pair<V>(re, im), real_parts(x), turned * imaginary_parts(x));
+      } else if constexpr (!conjugates) {
+        return fma(broadcast<V>(re), x, broadcast_pair<V>(-im, im) * swap_pairs(x));
+      } else {
+        const V first = broadcast_pair<V>(re, -re) * x;
+        if constexpr (how == rounding::apart) return broadcast<V>(im) * swap_pairs(x) + first;
+        return fma(broadcast<V>(im), swap_pairs(x), first);
+      }
+    }
+  }
+};
+
+} // namespace zelk

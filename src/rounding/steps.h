@@ -1,0 +1,110 @@
+// How a product joins a sum, which always comes first. Real types fuse it. Which of a complex one's four products are
+// rounded before they are added, and in which order they come, is part of a kernel's contract.
+//
+// All steps take elements, or registers of elements, whose type is named then: add_half_fused(sum, a, b),
+// add_half_fused<T>(sum, va, vb). Those that kernels take as a parameter are records, and name it always:
+// Step::add<T, rounded>(sum, a, x).
+#pragma once
+
+#include "rounding/products.h"
+
+namespace zelk {
+
+// Adds a·x, the products with the real part of x first. Either all four are fused or all are rounded.
+struct plain_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (!is_complex<T>)
+      return rounded ? sum + a * x : fma(a, x, sum);
+    else if constexpr (element_type<V> && rounded)
+      return {(sum.re + x.re * a.re) - x.im * a.im, (sum.im + x.re * a.im) + x.im * a.re};
+    else if constexpr (element_type<V>)
+      return {fma(-x.im, a.im, fma(x.re, a.re, sum.re)), fma(x.im, a.re, fma(x.re, a.im, sum.im))};
+    else if constexpr (sizeof(V) == 8)
+      return narrow(add<T, rounded>(widen(sum), widen(a), widen(x)));
+    else if constexpr (rounded)
+      return add_alternating(sum + real_parts(x) * a, imaginary_parts(x) * swap_pairs(a));
+    else
+      return fma(negate_real(imaginary_parts(x)), swap_pairs(a), fma(real_parts(x), a, sum));
+  }
+};
+
+// Adds conj(a)·x. Single precision computes in double and rounds once, the real type as well.
+struct conjugated_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (std::is_same_v<real_of<T>, double>) {
+      return plain_step::add<T, rounded>(sum, conjugate<T>(a), x);
+    } else if constexpr (std::is_same_v<V, float>) {
+      return float(fma<double>(a, x, sum));
+    } else if constexpr (element_type<V>) {
+      return to_element<T>(add<T, rounded>(to_register(sum), to_register(a), to_register(x)));
+    } else if constexpr (lanes<V> == 8) {
+      return join(add<T, rounded>(low_half(sum), low_half(a), low_half(x)),
+                  add<T, rounded>(high_half(sum), high_half(a), high_half(x)));
+    } else if constexpr (!is_complex<T>) {
+      using D = reg<double, lanes<V>>;
+      return convert<V>(fma(convert<D>(a), convert<D>(x), convert<D>(sum)));
+    } else {
+      using D = reg<double, lanes<V>>;
+      const D wide_a = convert<D>(a), wide_x = convert<D>(x);
+      const D product = fma(imaginary_parts(wide_x), swap_pairs(wide_a), negate_imaginary(real_parts(wide_x) * wide_a));
+      return convert<V>(convert<D>(sum) + product);
+    }
+  }
+};
+
+// Adds a·b: the products with the real part of a are fused, the others rounded and added last.
+template <element_type T> ZELK_INLINE T add_half_fused(T sum, T a, T b) {
+  if constexpr (is_complex<T>)
+    return {fma(a.re, b.re, sum.re) - a.im * b.im, fma(a.re, b.im, sum.im) + a.im * b.re};
+  else
+    return fma(a, b, sum);
+}
+template <class T, register_type V> ZELK_INLINE V add_half_fused(V sum, V a, V b) {
+  if constexpr (!is_complex<T>)
+    return fma(a, b, sum);
+  else if constexpr (sizeof(V) == 8)
+    return narrow(add_half_fused<T>(widen(sum), widen(a), widen(b)));
+  else
+    return add_alternating(fma(real_parts(a), b, sum), imaginary_parts(a) * swap_pairs(b));
+}
+
+// Adds times(a, b), a complex product as a whole.
+template <element_type T> ZELK_INLINE T add_whole_product(T sum, T a, T b) { return times_plus(a, b, sum); }
+template <class T, register_type V> ZELK_INLINE V add_whole_product(V sum, V a, V b) {
+  if constexpr (!is_complex<T>)
+    return fma(a, b, sum);
+  else if constexpr (sizeof(V) == 8)
+    return narrow(add_whole_product<T>(widen(sum), widen(a), widen(b)));
+  else
+    return sum + times<T>(a, b);
+}
+
+// Adds a·b: the real part as add_half_fused() does it, the imaginary part as add_whole_product().
+template <element_type T> ZELK_INLINE T add_half_whole(T sum, T a, T b) {
+  if constexpr (is_complex<T>)
+    return {add_half_fused(sum, a, b).re, add_whole_product(sum, a, b).im};
+  else
+    return fma(a, b, sum);
+}
+
+// Adds conj(a)·b: the products with the real part of b are rounded and added first, the others fused.
+template <element_type T> ZELK_INLINE T add_conjugate(T sum, T a, T b) {
+  if constexpr (is_complex<T>)
+    return {fma(a.im, b.im, sum.re + a.re * b.re), fma(a.re, b.im, sum.im - a.im * b.re)};
+  else
+    return fma(a, b, sum);
+}
+template <class T, register_type V> ZELK_INLINE V add_conjugate(V sum, V a, V b) {
+  if constexpr (!is_complex<T>)
+    return fma(a, b, sum);
+  else if constexpr (sizeof(V) == 8)
+    return narrow(add_conjugate<T>(widen(sum), widen(a), widen(b)));
+  else
+    return fma(imaginary_parts(b), swap_pairs(a), sum + real_parts(b) * negate_imaginary(a));
+}
+
+// The product and the step of kernels that keep several rows side by side.
+template <class T, class V> ZELK_INLINE V product(V a, V x) { return times<T>(a, x); }
+template <class T, class V> ZELK_INLINE V add_product(V sum, V a, V x) { return add_half_fused<T>(sum, a, x); }
+
+} // namespace zelk
