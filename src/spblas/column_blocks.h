@@ -7,7 +7,7 @@
 
 #include "spblas/compressed.h"
 #include "spblas/request.h"
-#include "spblas/work.h"
+#include "frame/work.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "spblas/compressed.h"
-#include "spblas/work.h"
+#include "frame/work.h"
 #include "zelk_avx2/spblas_convert.h"
 
 namespace zelk::ZELK_WIDTH {
