@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 #include "spblas/request.h"
 #include "frame/work.h"
 

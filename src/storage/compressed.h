@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "rounding/products.h"
-#include "spblas/csr.h"
+#include "storage/csr.h"
 
 namespace zelk::ZELK_WIDTH {
 
