@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/threads.h"
-#include "core/zelk_core.h"
+#include "core/zelk_core_trans.h"
 
 static thread_local bool in_team; // while it works on its share, a thread starts no others
 
