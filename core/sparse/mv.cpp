@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/sparse/layouts.h"
-#include "core/threads.h"
+#include "core/team.h"
 #include "core/zelk_core_settings.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
@@ -21,7 +21,7 @@ static int threads_for(const sparse_handle &a) {
   if (n == 0) return 1;
   const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
   const int64_t worth = entries * int64_t(sizeof(index_t) + element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth, 1, std::max(1u, std::thread::hardware_concurrency())));
+  return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
 }
 
 // The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
@@ -55,7 +55,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   const bool may_use_layout =
       descr.type == sparse_general && (operation == sparse_as_is || a.memory_hint == sparse_copy_arrays);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
-    on_threads(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
+    on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
     return sparse_success;
   }
 
@@ -69,7 +69,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
            alpha, beta, x, to, operation, descr);
   };
   if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
-    on_threads(threads, [&](int thread) { run(thread, y); });
+    on_parts(threads, [&](int thread) { run(thread, y); });
     return sparse_success;
   }
 
@@ -77,11 +77,11 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   void *const block = allocate(size_t(threads) * n * sizeof(T));
   T *const partials = static_cast<T *>(block);
   if (!partials) return sparse_alloc_failed;
-  on_threads(threads, [&](int thread) {
+  on_parts(threads, [&](int thread) {
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
     run(thread, partials + thread * n);
   });
-  on_threads(threads, [&](int thread) {
+  on_parts(threads, [&](int thread) {
     kernels::merge(n * thread / threads, n * (thread + 1) / threads, n, threads, alpha, beta, partials, y);
   });
   zelk_serv_free(block);
