@@ -2,6 +2,7 @@
 #include <atomic>
 #include <thread>
 
+#include "core/zelk_core_sparse.h"
 #include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -171,6 +172,10 @@ TEST(sparse_products, at_the_same_time) {
     for (int t = 0; t < 4; ++t) {
       threads.emplace_back([&, op = t % 2 ? 11 : 12] {
         const auto left = apply(op, a), want = left * left;
+        dense_matrix<T> x(60, 1), y(60, 1);
+        x.elements = whole_numbers<T>(60);
+        const auto want_y = left * x;
+        const T one = number<T>(1), zero{};
         ++ready;
         while (ready < 4) {
         }
@@ -180,6 +185,8 @@ TEST(sparse_products, at_the_same_time) {
             EXPECT_EQ(ZELK_SPARSE(sp2m)(op, general, matrix.handle, op, general, b, 90, &c), sparse_success);
             EXPECT_TRUE(dense_of<T>(c) == want);
             ZELK_SPARSE(destroy)(c);
+            ZELK_CORE_SPARSE_MV(op, &one, matrix.handle, general, x.elements.data(), &zero, y.elements.data());
+            EXPECT_TRUE(y == want_y);
           }
         }
       });

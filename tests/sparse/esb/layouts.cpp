@@ -254,7 +254,7 @@ TEST(sparse_layouts, stay_when_others_need_the_transposed_form) {
 // Rows that share their entries can have more of them than an index counts.
 TEST(sparse_layouts, leave_what_is_too_large_unprepared) {
   if (wide_index) GTEST_SKIP() << "nobody has the memory";
-  const index_t n = 50'000;
+  const index_t n = 65'600; // its square, wrapped, is a small number
   std::vector<index_t> starts(n, 0), ends(n, n), columns(n);
   std::vector<float> values(n, 1);
   for (index_t i = 0; i < n; ++i) columns[i] = i;
