@@ -30,30 +30,20 @@ struct mv_source {
   bool by_columns;
 };
 
-// Whether optimize made the transposed form, for products. Others leave one behind, too, which may be out of date.
-static bool has_transposed_form(const sparse_handle &a) {
-  if (a.memory_hint != sparse_copy_arrays || !a.data_t || !a.data_t->values) return false;
-  for (const sparse_hint_node *hint = a.hints; hint; hint = hint->next) {
-    const bool symmetric = hint->descr.type == sparse_symmetric || hint->descr.type == sparse_hermitian;
-    if (hint->done && hint->operation != sparse_as_is && !symmetric) return true;
-  }
-  return false;
-}
-
 // The transposed form is taken where it saves the partial vectors.
 static mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
   const bool by_columns = a.format == sparse_csc;
   const bool helps = find_mv_case(by_columns, operation, descr).accumulates() &&
                      !find_mv_case(!by_columns, operation, descr).accumulates();
-  return helps && has_transposed_form(a) ? mv_source{*a.data_t, !by_columns} : mv_source{*a.data, by_columns};
+  return helps && a.has_prepared_data_t && a.data_t->values ? mv_source{*a.data_t, !by_columns}
+                                                            : mv_source{*a.data, by_columns};
 }
 
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
   const int threads = threads_for(a);
-  const bool may_use_layout =
-      descr.type == sparse_general && (operation == sparse_as_is || a.memory_hint == sparse_copy_arrays);
+  const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
     return sparse_success;
@@ -93,7 +83,8 @@ static sparse_status check(int32_t operation, const sparse_handle &a, const spar
   if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
   if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
   if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
-  if (!a.data->values && extent(a.format, *a.data) > 0) return sparse_internal_error;
+  if (lacks(a.format, *a.data, a.data->values) || lacks(a.format, *a.data, a.data->col_indx))
+    return sparse_internal_error;
   return sparse_success;
 }
 
