@@ -51,6 +51,8 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   if (*m < 1 || *n < 1) return;
   const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
   gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, load<T>(alpha), load<T>(beta));
+  // Nothing is added and nothing scaled: C stays to the last bit, infinities and all.
+  if (equals(problem.beta, 1) && (*k < 1 || equals(problem.alpha, 0))) return;
   const call<T> x{problem.transa_code == 0, problem.transb_code == 0, *m, *n, *k, problem.alpha, problem.beta};
   const road way = reproducible ? road::packed : choose(x);
   if constexpr (!is_complex<T>) {
@@ -70,7 +72,7 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
 
   const bool thin = !x.a_plain && x.b_plain ? x.m < info.small_m : x.n < info.small_n;
   if (equals(problem.alpha, 0)) {
-    if (!equals(problem.beta, 1)) info.beta_scaler(&c_matrix, &problem.beta);
+    info.beta_scaler(&c_matrix, &problem.beta);
   } else if (way == road::small || (way == road::packed && !reproducible && thin)) {
     info.small_path(&problem, &a_matrix, &b_matrix, &c_matrix);
   } else {

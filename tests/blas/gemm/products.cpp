@@ -1,4 +1,5 @@
 // The entries: every operation, sizes around the register and cache blocks, all kinds of alpha and beta.
+#include <cmath>
 #include <thread>
 
 #include <xmmintrin.h>
@@ -85,6 +86,10 @@ TYPED_TEST(products, scalars_of_zero_and_empty_operands) {
       const std::vector<T> want = empty.expected(one, three);
       empty.multiply(one, three);
       EXPECT_TRUE(same_numbers(empty.c.values(), want)) << letters << n;
+      empty.c[0] = number<T>(1, INFINITY);
+      const std::vector<T> kept = empty.c.values();
+      empty.multiply(three, one);
+      EXPECT_TRUE(same_bits(empty.c.values(), kept)) << letters << n;
     }
   }
   operands<T> x("NN", 5, 5, 5, wholes<T>());
