@@ -1,7 +1,7 @@
 // The entries, and the road that each call takes.
 #include <algorithm>
 
-#include "blas/gemm/framework.h"
+#include "blas/gemm/direct.h"
 #include "blas/gemm/six.h"
 #include "blas/gemm/small/small.h"
 #include "core/zelk_core.h"
@@ -10,7 +10,7 @@ namespace zelk {
 
 namespace {
 
-// packed: the blocked driver, or the small path for a few rows or columns. unpacked: the direct driver.
+// packed: the blocked driver, or the small path for a few rows or columns. unpacked: blocks as they lie.
 enum class road { packed, unpacked, small, six };
 
 template <class T> struct call {
@@ -60,6 +60,10 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
       gemm_six(*n, problem.alpha, a, *lda, b, *ldb, problem.beta, c, *ldc);
       return;
     }
+    if (way == road::unpacked) {
+      gemm_direct<T>({*m, *n, *k, problem.alpha, problem.beta, a, *lda, !x.a_plain, b, *ldb, !x.b_plain, c, *ldc});
+      return;
+    }
   }
 
   zelk_gemm_matrix a_matrix = gemm_operand(*transa, *m, *k, a, *lda), b_matrix = gemm_operand(*transb, *k, *n, b, *ldb);
@@ -67,7 +71,6 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   c_matrix.flags = 0;
   zelk_gemm_kernel_info info;
   gemm_init_blk_info<T>(&info.blk);
-  if (way == road::unpacked) info.blk.variant = 16;
   gemm_initialize_kernel_info<T>(&problem, &a_matrix, &b_matrix, &info.blk, &info);
 
   const bool thin = !x.a_plain && x.b_plain ? x.m < info.small_m : x.n < info.small_n;
