@@ -50,22 +50,18 @@ template <class T> static road choose(const call<T> &x) {
 template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   if (*m < 1 || *n < 1) return;
   const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
-  gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, load<T>(alpha), load<T>(beta));
+  const auto plain = [](char letter) { return (letter & ~0x20) == 'N'; };
+  const call<T> x{plain(*transa), plain(*transb), *m, *n, *k, load<T>(alpha), load<T>(beta)};
   // Nothing is added and nothing scaled: C stays to the last bit, infinities and all.
-  if (equals(problem.beta, 1) && (*k < 1 || equals(problem.alpha, 0))) return;
-  const call<T> x{problem.transa_code == 0, problem.transb_code == 0, *m, *n, *k, problem.alpha, problem.beta};
+  if (equals(x.beta, 1) && (x.k < 1 || equals(x.alpha, 0))) return;
   const road way = reproducible ? road::packed : choose(x);
   if constexpr (!is_complex<T>) {
-    if (way == road::six) {
-      gemm_six(*n, problem.alpha, a, *lda, b, *ldb, problem.beta, c, *ldc);
-      return;
-    }
-    if (way == road::unpacked) {
-      gemm_direct<T>({*m, *n, *k, problem.alpha, problem.beta, a, *lda, !x.a_plain, b, *ldb, !x.b_plain, c, *ldc});
-      return;
-    }
+    if (way == road::six) return gemm_six(x.n, x.alpha, a, *lda, b, *ldb, x.beta, c, *ldc);
+    if (way == road::unpacked)
+      return gemm_direct<T>({x.m, x.n, x.k, x.alpha, x.beta, a, *lda, !x.a_plain, b, *ldb, !x.b_plain, c, *ldc});
   }
 
+  gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, x.alpha, x.beta);
   zelk_gemm_matrix a_matrix = gemm_operand(*transa, *m, *k, a, *lda), b_matrix = gemm_operand(*transb, *k, *n, b, *ldb);
   zelk_gemm_matrix c_matrix = gemm_operand('N', *m, *n, c, *ldc);
   c_matrix.flags = 0;
