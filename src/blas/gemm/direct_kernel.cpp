@@ -49,6 +49,7 @@ static void tile(const direct_product<R> &x, const strip<R> &rows, int64_t j) {
         to = rounds ? to + column[r] * factor : fma(column[r], factor, to);
       }
     }
+    __builtin_prefetch(a + 4 * w - 1); // the next strip: a line in each column is no stream that the processor sees
     a += a_step;
     b += down;
   };
@@ -126,6 +127,8 @@ template <class R> static void copy_strip(const direct_product<R> &x, int64_t i,
     int64_t p = 0;
     for (; x.k - p >= w; p += w) {
       V square[w];
+#pragma GCC unroll 8
+      for (int q = 0; q < w; ++q) __builtin_prefetch(row[q] + p + 2 * w * x.lda); // for the next strip
 #pragma GCC unroll 8
       for (int q = 0; q < w; ++q) square[q] = load<V>(row[q] + p);
       transpose(square);
