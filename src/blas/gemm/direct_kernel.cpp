@@ -144,11 +144,14 @@ template <class R> static void copy_strip(const direct_product<R> &x, int64_t i,
 template <class R> void gemm_direct_kernel(const direct_product<R> &x) {
   constexpr int w = lanes<reg<R>>, deepest = 256;
   alignas(64) R copy[deepest * 2 * w];
+  // Columns that lie a multiple of this apart meet in a few places of the caches, and are gone when they are read
+  // again.
+  const bool collide = x.lda * sizeof(R) % 4096 == 0 && x.n > 18;
   for (int64_t i = 0; i < x.m; i += 2 * w) {
     const int64_t count = std::min<int64_t>(x.m - i, 2 * w);
     const int registers = count > w ? 2 : 1, width = registers * w;
     strip<R> rows{x.a + i, x.lda, x.c + i, count - (width - w)};
-    if (x.a_transposed || count < width) {
+    if (x.a_transposed || count < width || collide) {
       copy_strip(x, i, count, width, copy);
       rows.a = copy;
       rows.step = width;

@@ -184,6 +184,13 @@ template <class T> static void check_infinities() {
         _mm_setcsr(masked);
         EXPECT_EQ(x.c[0], infinity);
         EXPECT_EQ(x.c[m - 1 + (n - 1) * x.ldc], m == 1 || n == 1 ? infinity : k);
+
+        operands<T> y(letters, m, n, k, ones);
+        for (int64_t j = 0; j + 1 < n; ++j) std::fill_n(y.c + j * y.ldc + m, y.ldc - m, T(0)); // not to be scaled
+        _mm_setcsr(masked & ~(_MM_MASK_INVALID | _MM_EXCEPT_MASK));
+        y.multiply(1, infinity);
+        _mm_setcsr(masked);
+        EXPECT_EQ(y.c[m - 1 + (n - 1) * y.ldc], infinity);
       }
     }
   }
