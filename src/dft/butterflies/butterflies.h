@@ -39,10 +39,13 @@ template <class T, int radix, bool twiddled> inline constexpr dft_radix_entry<T>
 
 // In ascending order, ended by an entry of zeros. First passes take their radix from this table, which has no twiddles,
 template <class T> inline constexpr dft_radix_entry<T> dft_radix_notw_table[] = {
-    dft_radix<T, 6, false>,
-    dft_radix<T, 7, false>,
-    dft_radix<T, 8, false>,
-    {},
+    dft_radix<T, 6, false>,  dft_radix<T, 7, false>,
+    dft_radix<T, 8, false>,  dft_radix<T, 9, false>,
+    dft_radix<T, 10, false>, dft_radix<T, 11, false>,
+    dft_radix<T, 12, false>, dft_radix<T, 13, false>,
+    dft_radix<T, 14, false>, dft_radix<T, 15, false>,
+    dft_radix<T, 16, false>, dft_radix<T, 18, false>,
+    dft_radix<T, 22, false>, {},
 };
 // and later passes from this one.
 template <class T> inline constexpr dft_radix_entry<T> dft_radix_tw_table[] = {

@@ -1,4 +1,4 @@
-// Transforms of 3 to 15 points and of 22, as networks over complex numbers with real factors.
+// Transforms of 3 to 8, 10 to 12, 14, 15 and 22 points, as networks over complex numbers with real factors.
 //
 // A network reads input k as x(k), each once and all before its first result. Results come alone, y(k, a), or in
 // pairs that differ in the sign of i only: y(k, a, b) is a - ib at k and a + ib at -k. The inverse transform exchanges
@@ -201,6 +201,51 @@ ZELK_INLINE void transform_doubled(const X &x, const Y &y, const Network &networ
   run(std::integral_constant<int, 1>());
 }
 
+// ---- a multiple of three: the sine of a third goes into the constants of the second step ----
+
+template <class X, class Y> ZELK_INLINE void transform12(const X &x, const Y &y) {
+  using C = number_of<X>;
+  constexpr auto s = typename C::real(sine_third);
+  C sums[4], half[4], difference[4];
+#pragma GCC unroll 4
+  for (int a = 0; a < 4; ++a) {
+    const thirds<C> t(x(9 * a % 12), x((9 * a + 4) % 12), x((9 * a + 8) % 12));
+    sums[a] = t.sum, half[a] = t.half, difference[a] = t.difference;
+  }
+  transform4(
+      ZELK_EACH(int a) { return sums[a]; }, ZELK_EACH(int k, auto... value) { y(3 * k, value...); });
+  const C half02 = half[0] + half[2], half13 = half[1] + half[3];
+  const C difference02 = difference[0] + difference[2], difference13 = difference[1] + difference[3];
+  y(4, half02 + half13, s * (difference02 + difference13));
+  y(10, half02 - half13, s * (difference02 - difference13));
+  const C p = half[0] - half[2], q = half[1] - half[3], e = difference[1] - difference[3];
+  const C f = difference[0] - difference[2];
+  y(11, fused(p, s, e), fused(q, -s, f));
+  y(7, fused(p, -s, e), fused(q, s, f));
+}
+
+template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y) {
+  using C = number_of<X>;
+  using T = typename C::real;
+  constexpr T third = T(sine_third), fifth = T(sine(1, 5));
+  constexpr T both = T(sine_third * sine(1, 5)), ratio = T(sine_third / sine(1, 5));
+  C sums[5], half[5], difference[5];
+#pragma GCC unroll 5
+  for (int a = 0; a < 5; ++a) {
+    const thirds<C> t(x(6 * a % 15), x((6 * a + 10) % 15), x((6 * a + 5) % 15));
+    sums[a] = t.sum, half[a] = t.half, difference[a] = t.difference;
+  }
+  transform5(
+      ZELK_EACH(int a) { return sums[a]; }, ZELK_EACH(int k, auto... value) { y(3 * k, value...); });
+  const fifths<C> h(half[0], half[1], half[2], half[3], half[4]);
+  const fifths<C> d(difference[0], difference[1], difference[2], difference[3], difference[4]);
+  y(5, h.sum, third * d.sum);
+  y(8, fused(h.c1, -both, d.s1), fifth * fused(h.s1, ratio, d.c1));
+  y(13, fused(h.c1, both, d.s1), fifth * fused(h.s1, -ratio, d.c1));
+  y(14, fused(h.c3, -both, d.s3), fifth * fused(h.s3, ratio, d.c3));
+  y(4, fused(h.c3, both, d.s3), fifth * fused(h.s3, -ratio, d.c3));
+}
+
 // ---- the butterflies: butterfly(of<radix, direction>(), x, y) ----
 
 template <int radix, kpx_dir dir> struct of {};
@@ -208,21 +253,26 @@ template <int radix, kpx_dir dir> struct of {};
 // Whether the two directions add up some outputs in different orders.
 template <class T, int radix> inline constexpr bool knows_direction = radix == 11 || radix == 22;
 
-template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<4, dir>, const X &x, const Y &y) {
-  transform4(x, y);
-}
-template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<5, dir>, const X &x, const Y &y) {
-  transform5(x, y);
-}
-template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<6, dir>, const X &x, const Y &y) {
-  transform_doubled<6>(
-      x, y, ZELK_EACH(auto u, auto v, auto) { transform3(u, v); });
-}
-template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<7, dir>, const X &x, const Y &y) {
-  transform_chained<7>(x, y);
-}
-template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<8, dir>, const X &x, const Y &y) {
-  transform8(x, y);
-}
+#define ZELK_BUTTERFLY(radix, ...)                                                                                     \
+  template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<radix, dir>, const X &x, const Y &y) {        \
+    __VA_ARGS__;                                                                                                       \
+  }
+#define ZELK_DOUBLED(radix, ...)                                                                                       \
+  ZELK_BUTTERFLY(radix, transform_doubled<radix>(                                                                      \
+                            x, y, [](auto x, auto y, [[maybe_unused]] auto which) __attribute__((always_inline)) {     \
+                              __VA_ARGS__;                                                                             \
+                            }))
+
+ZELK_BUTTERFLY(4, transform4(x, y))
+ZELK_BUTTERFLY(5, transform5(x, y))
+ZELK_DOUBLED(6, transform3(x, y))
+ZELK_BUTTERFLY(7, transform_chained<7>(x, y))
+ZELK_BUTTERFLY(8, transform8(x, y))
+ZELK_DOUBLED(10, transform5(x, y))
+ZELK_BUTTERFLY(11, transform_chained<11, 4, dir == kpx_dir::inv>(x, y))
+ZELK_BUTTERFLY(12, transform12(x, y))
+ZELK_DOUBLED(14, transform_chained<7>(x, y))
+ZELK_BUTTERFLY(15, transform15(x, y))
+ZELK_DOUBLED(22, transform_chained<11, which ? 4 : 3, dir == kpx_dir::inv>(x, y))
 
 } // namespace zelk::dft
