@@ -40,6 +40,15 @@ ZELK_EXPORT int *zelk_serv_verbose_mode(void);
 /* Seconds of a steady clock. */
 ZELK_EXPORT double zelk_serv_dsecnd(void);
 
+/* ---- texts ---- */
+
+/* Formats to `end`, within *budget characters besides the terminator, and takes what it wrote off the budget. Returns
+ * the new end. "%Ii" is an integer of 64 bits. */
+ZELK_EXPORT char *zelk_serv_sprintf_char_s(char *end, size_t *budget, const char *format, ...);
+/* One line of verbose mode, and the time that it tells of. The first argument is 0. */
+ZELK_EXPORT void zelk_serv_print_verbose_info(int unused, const char *line, double seconds);
+ZELK_EXPORT void zelk_serv_get_version_string_c(char *buffer, int length);
+
 /* ---- locks: a word that starts at 0 ---- */
 
 ZELK_EXPORT void zelk_serv_lock(int32_t *word);

@@ -31,6 +31,9 @@ ZELK_EXPORT const char *zelk_core_last_warning(void);
 ZELK_EXPORT int64_t zelk_core_errors(void);
 ZELK_EXPORT const char *zelk_core_last_error(int64_t *position);
 
+/* The last line of verbose mode. */
+ZELK_EXPORT const char *zelk_core_last_verbose_line(void);
+
 /* Sets the answer of a processor query for all later calls. -1: the query answers by itself again. */
 enum zelk_core_processor_query {
   ZELK_CORE_CPU_DETECT,

@@ -6,3 +6,4 @@
 #define CORE_EXPORTED(name) delayed_function name, name, zelk_core_module, exported
 #define CORE_EXPORTED_AS(name, function) delayed_function name, function, zelk_core_module, exported
 #include "core_functions.def"
+#include "core_functions/dft.def"
