@@ -40,7 +40,8 @@ ZELK_INLINE void run_pass(const T *in, T *out, const dft_columns<T> &columns, bo
     const int64_t others_leg = mirrored ? -to_leg : to_leg;
     for (int64_t lane = 0; lane < used; lane += half) {
       const auto x = ZELK_EACH(int k) {
-        const reg<T> value = load<reg<T>>(from + lane + k * from_leg);
+        reg<T> value = load<reg<T>>(from + lane + k * from_leg);
+        asm("" : "+x"(value)); // or the compiler would spill it at once, to use it twice
         if (!twiddled || k == 0) return C{value};
         const T *w = twiddles + 2 * (k - 1);
         const reg<T> across = broadcast<reg<T>>(load<T>(w + 1)) * swap_pairs(value);

@@ -59,9 +59,9 @@ template <class X, class Y> ZELK_INLINE void transform4(const X &x, const Y &y) 
   y(1, b, d);
 }
 
-// The same for five points: 0 is `sum`, 1 and 4 are c1 -+ i sine(1, 5) * s1, 3 and 2 are c3 -+ i sine(1, 5) * s3.
+// The same for five points: output k is ck -+ i sine(1, 5) * sk, for 1 and 4 and for 2 and 3.
 template <class C> struct fifths {
-  C sum, c1, s1, c3, s3;
+  C sum, c1, s1, c2, s2;
   ZELK_INLINE fifths(C x0, C x1, C x2, C x3, C x4) {
     using T = typename C::real;
     constexpr T root5 = T((cosine(1, 5) - cosine(2, 5)) / 2), ratio = T(sine(2, 5) / sine(1, 5));
@@ -69,9 +69,9 @@ template <class C> struct fifths {
     sum = x0 + a;
     const C m = fused(x0, -0.25, a);
     c1 = fused(m, root5, d);
-    c3 = fused(m, -root5, d);
+    c2 = fused(m, -root5, d);
     s1 = fused(b1, ratio, b2);
-    s3 = fused(b2, -ratio, b1);
+    s2 = fused(C{-b2.v}, ratio, b1);
   }
 };
 
@@ -81,7 +81,7 @@ template <class X, class Y> ZELK_INLINE void transform5(const X &x, const Y &y) 
   const fifths<C> f(x(0), x(1), x(2), x(3), x(4));
   y(0, f.sum);
   y(1, f.c1, s * f.s1);
-  y(3, f.c3, s * f.s3);
+  y(2, f.c2, s * f.s2);
 }
 
 template <class X, class Y> ZELK_INLINE void transform8(const X &x, const Y &y) {
@@ -247,8 +247,8 @@ template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y)
   y(5, h.sum, third * d.sum);
   y(8, fused(h.c1, -both, d.s1), fifth * fused(h.s1, ratio, d.c1));
   y(13, fused(h.c1, both, d.s1), fifth * fused(h.s1, -ratio, d.c1));
-  y(14, fused(h.c3, -both, d.s3), fifth * fused(h.s3, ratio, d.c3));
-  y(4, fused(h.c3, both, d.s3), fifth * fused(h.s3, -ratio, d.c3));
+  y(1, fused(h.c2, both, d.s2), fifth * fused(h.s2, -ratio, d.c2));
+  y(11, fused(h.c2, -both, d.s2), fifth * fused(h.s2, ratio, d.c2));
 }
 
 // ---- the butterflies: butterfly(of<radix, direction>(), x, y) ----
@@ -256,7 +256,8 @@ template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y)
 template <int radix, kpx_dir dir> struct of {};
 
 // Whether the two directions add up some outputs in different orders.
-template <class T, int radix> inline constexpr bool knows_direction = radix == 11 || radix == 22;
+template <class T, int radix> inline constexpr bool knows_direction = radix == 11 || radix == 22 ||
+                                                                      (sizeof(T) == 4 && (radix == 27 || radix == 32));
 
 #define ZELK_BUTTERFLY(radix, ...)                                                                                     \
   template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<radix, dir>, const X &x, const Y &y) {        \
