@@ -34,23 +34,17 @@ template <class T> struct dft_radix_entry {
 template <class T, int radix, bool twiddled, kpx_dir dir>
 void dft_butterflies(const T *in, T *out, const dft_columns<T> &columns);
 
-template <class T, int radix, bool twiddled> inline constexpr dft_radix_entry<T> dft_radix{
-    radix, dft_butterflies<T, radix, twiddled, kpx_dir::fwd>, dft_butterflies<T, radix, twiddled, kpx_dir::inv>};
+template <class T, bool twiddled, int... radix> struct dft_radix_table {
+  static constexpr dft_radix_entry<T> entries[] = {
+      {radix, dft_butterflies<T, radix, twiddled, kpx_dir::fwd>, dft_butterflies<T, radix, twiddled, kpx_dir::inv>}...,
+      {}};
+};
 
-// In ascending order, ended by an entry of zeros. First passes take their radix from this table, which has no twiddles,
-template <class T> inline constexpr dft_radix_entry<T> dft_radix_notw_table[] = {
-    dft_radix<T, 6, false>,  dft_radix<T, 7, false>,
-    dft_radix<T, 8, false>,  dft_radix<T, 9, false>,
-    dft_radix<T, 10, false>, dft_radix<T, 11, false>,
-    dft_radix<T, 12, false>, dft_radix<T, 13, false>,
-    dft_radix<T, 14, false>, dft_radix<T, 15, false>,
-    dft_radix<T, 16, false>, dft_radix<T, 18, false>,
-    dft_radix<T, 22, false>, {},
-};
-// and later passes from this one.
-template <class T> inline constexpr dft_radix_entry<T> dft_radix_tw_table[] = {
-    dft_radix<T, 4, true>, dft_radix<T, 5, true>, dft_radix<T, 6, true>,
-    dft_radix<T, 7, true>, dft_radix<T, 8, true>, {},
-};
+// Entries in ascending order, ended by one of zeros: those without twiddles, for first passes, and those for later
+// ones.
+template <class T> inline constexpr auto &dft_radix_notw_table =
+    dft_radix_table<T, false, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 22, 25, 27>::entries;
+template <class T> inline constexpr auto &dft_radix_tw_table =
+    dft_radix_table<T, true, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 25>::entries;
 
 } // namespace zelk

@@ -7,6 +7,8 @@
 // The order of all sums, and what is fused, is part of the contract in single precision.
 #pragma once
 
+#include <algorithm>
+
 #include "kpx/butterfly.h"
 
 namespace zelk::dft {
@@ -57,9 +59,9 @@ template <class X, class Y> ZELK_INLINE void transform4(const X &x, const Y &y) 
   y(1, b, d);
 }
 
-// The same for five points: 0 is `sum`, 1 and 4 are c1 -+ i sine(1, 5) * s1, 3 and 2 are c3 -+ i sine(1, 5) * s3.
+// The same for five points: output k is ck -+ i sine(1, 5) * sk, for 1 and 4 and for 2 and 3.
 template <class C> struct fifths {
-  C sum, c1, s1, c3, s3;
+  C sum, c1, s1, c2, s2;
   ZELK_INLINE fifths(C x0, C x1, C x2, C x3, C x4) {
     using T = typename C::real;
     constexpr T root5 = T((cosine(1, 5) - cosine(2, 5)) / 2), ratio = T(sine(2, 5) / sine(1, 5));
@@ -67,9 +69,9 @@ template <class C> struct fifths {
     sum = x0 + a;
     const C m = fused(x0, -0.25, a);
     c1 = fused(m, root5, d);
-    c3 = fused(m, -root5, d);
+    c2 = fused(m, -root5, d);
     s1 = fused(b1, ratio, b2);
-    s3 = fused(b2, -ratio, b1);
+    s2 = fused(C{-b2.v}, ratio, b1);
   }
 };
 
@@ -79,7 +81,7 @@ template <class X, class Y> ZELK_INLINE void transform5(const X &x, const Y &y) 
   const fifths<C> f(x(0), x(1), x(2), x(3), x(4));
   y(0, f.sum);
   y(1, f.c1, s * f.s1);
-  y(3, f.c3, s * f.s3);
+  y(2, f.c2, s * f.s2);
 }
 
 template <class X, class Y> ZELK_INLINE void transform8(const X &x, const Y &y) {
@@ -108,18 +110,20 @@ template <int n> struct chain_order;
 template <> struct chain_order<7> { static constexpr int cosines[] = {2, 1, 3}, sines[] = {3, 1, 2}; };
 template <> struct chain_order<11> { static constexpr int cosines[] = {3, 2, 4, 1, 5}, sines[] = {5, 1, 4, 2, 3}; };
 
-// The pair that meets harmonic h in output j, and whether its sine enters negated.
-struct chain_term {
-  int pair;
-  bool negated;
-};
-template <int n> constexpr chain_term meeting(int j, int h) {
-  for (int k = 1; k <= n / 2; ++k) {
-    if (j * k % n == h) return {k, false};
-    if (j * k % n == n - h) return {k, true};
+// For each output j and harmonic h the pair k whose angle that is, up to its sign: jk = h or jk = -h modulo n.
+template <int n> struct chain_terms {
+  int pair[n / 2 + 1][n / 2 + 1];
+  bool negated[n / 2 + 1][n / 2 + 1];
+  constexpr chain_terms() : pair(), negated() {
+    for (int j = 1; j <= n / 2; ++j) {
+      for (int k = 1; k <= n / 2; ++k) {
+        const int angle = j * k % n;
+        negated[j][std::min(angle, n - angle)] = angle > n / 2;
+        pair[j][std::min(angle, n - angle)] = k;
+      }
+    }
   }
-  return {};
-}
+};
 
 // Output pair `spread` groups the first three terms of its sine chain in another way. Sums from left to right: see
 // transform11.
@@ -128,6 +132,7 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
   using C = number_of<X>;
   using T = typename C::real;
   using order = chain_order<n>;
+  static constexpr chain_terms<n> terms;
   constexpr int pairs = n / 2;
   const C x0 = x(0);
   C sums[pairs + 1], differences[pairs + 1];
@@ -152,16 +157,16 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
     constexpr auto cosine_ratio = [](int i) {
       return T(cosine(order::cosines[i - 1], n) / cosine(order::cosines[i], n));
     };
-    C c = sums[meeting<n>(j, order::cosines[0]).pair];
+    C c = sums[terms.pair[j][order::cosines[0]]];
 #pragma GCC unroll 8
-    for (int i = 1; i < pairs; ++i) c = fused(sums[meeting<n>(j, order::cosines[i]).pair], cosine_ratio(i), c);
+    for (int i = 1; i < pairs; ++i) c = fused(sums[terms.pair[j][order::cosines[i]]], cosine_ratio(i), c);
     c = fused(x0, T(cosine(order::cosines[pairs - 1], n)), c);
 
     constexpr auto ratio = [](int i, int k) { // of term i to term k, with the sign between them
       const T r = T(sine(order::sines[i], n) / sine(order::sines[k], n));
-      return meeting<n>(j, order::sines[i]).negated == meeting<n>(j, order::sines[k]).negated ? r : -r;
+      return terms.negated[j][order::sines[i]] == terms.negated[j][order::sines[k]] ? r : -r;
     };
-    const auto term = ZELK_EACH(int i) { return differences[meeting<n>(j, order::sines[i]).pair]; };
+    const auto term = ZELK_EACH(int i) { return differences[terms.pair[j][order::sines[i]]]; };
     C s = term(0);
     if constexpr (j == spread)
       s = fused(fused(term(2), ratio(1, 2), term(1)), ratio(0, 2), s);
@@ -170,7 +175,7 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
 #pragma GCC unroll 8
     for (int i = 3; i < pairs; ++i) s = fused(term(i), ratio(i - 1, i), s);
     constexpr int last = order::sines[pairs - 1];
-    y(meeting<n>(j, last).negated ? n - j : j, c, T(sine(last, n)) * s);
+    y(terms.negated[j][last] ? n - j : j, c, T(sine(last, n)) * s);
   };
   [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
     (output_pair(std::integral_constant<int, i + 1>()), ...);
@@ -242,8 +247,8 @@ template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y)
   y(5, h.sum, third * d.sum);
   y(8, fused(h.c1, -both, d.s1), fifth * fused(h.s1, ratio, d.c1));
   y(13, fused(h.c1, both, d.s1), fifth * fused(h.s1, -ratio, d.c1));
-  y(14, fused(h.c3, -both, d.s3), fifth * fused(h.s3, ratio, d.c3));
-  y(4, fused(h.c3, both, d.s3), fifth * fused(h.s3, -ratio, d.c3));
+  y(1, fused(h.c2, both, d.s2), fifth * fused(h.s2, -ratio, d.c2));
+  y(11, fused(h.c2, -both, d.s2), fifth * fused(h.s2, ratio, d.c2));
 }
 
 // ---- the butterflies: butterfly(of<radix, direction>(), x, y) ----
@@ -251,7 +256,8 @@ template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y)
 template <int radix, kpx_dir dir> struct of {};
 
 // Whether the two directions add up some outputs in different orders.
-template <class T, int radix> inline constexpr bool knows_direction = radix == 11 || radix == 22;
+template <class T, int radix> inline constexpr bool knows_direction = radix == 11 || radix == 22 ||
+                                                                      (sizeof(T) == 4 && (radix == 27 || radix == 32));
 
 #define ZELK_BUTTERFLY(radix, ...)                                                                                     \
   template <kpx_dir dir, class X, class Y> ZELK_INLINE void butterfly(of<radix, dir>, const X &x, const Y &y) {        \
