@@ -5,8 +5,6 @@
 
 namespace zelk::dft {
 
-constexpr long double tangent(int k, int n) { return sine(k, n) / cosine(k, n); }
-
 // The chains compute the same with other groupings: of nine points alone, and of the sums and the differences in 18.
 enum class nine_chain { alone, sums, differences };
 

@@ -13,10 +13,12 @@
 
 namespace zelk::dft {
 
-// The cosine and the sine of k / n of a turn, for constants: rounded last, as a product or quotient of several.
+// The cosine, the sine and the tangent of k / n of a turn, for constants: rounded last, as a product or quotient of
+// several.
 constexpr long double full_turn = 6.283185307179586476925286766559005768L;
 constexpr long double cosine(int k, int n) { return __builtin_cosl(full_turn * k / n); }
 constexpr long double sine(int k, int n) { return __builtin_sinl(full_turn * k / n); }
+constexpr long double tangent(int k, int n) { return sine(k, n) / cosine(k, n); }
 
 // a + c * b, fused. One stored constant serves both signs.
 template <class V> ZELK_INLINE inum<V> fused(inum<V> a, lane_type<V> c, inum<V> b) {
@@ -110,29 +112,42 @@ template <int n> struct chain_order;
 template <> struct chain_order<7> { static constexpr int cosines[] = {2, 1, 3}, sines[] = {3, 1, 2}; };
 template <> struct chain_order<11> { static constexpr int cosines[] = {3, 2, 4, 1, 5}, sines[] = {5, 1, 4, 2, 3}; };
 
-// For each output j and harmonic h the pair k whose angle that is, up to its sign: jk = h or jk = -h modulo n.
+// For each output j and harmonic h the pair k whose angle that is, up to its sign: jk = h or jk = -h modulo n. From
+// pair `turned` on, differences are negated themselves.
 template <int n> struct chain_terms {
   int pair[n / 2 + 1][n / 2 + 1];
   bool negated[n / 2 + 1][n / 2 + 1];
-  constexpr chain_terms() : pair(), negated() {
+  constexpr explicit chain_terms(int turned) : pair(), negated() {
     for (int j = 1; j <= n / 2; ++j) {
       for (int k = 1; k <= n / 2; ++k) {
         const int angle = j * k % n;
-        negated[j][std::min(angle, n - angle)] = angle > n / 2;
+        negated[j][std::min(angle, n - angle)] = (angle > n / 2) != (k >= turned);
         pair[j][std::min(angle, n - angle)] = k;
       }
     }
   }
 };
 
-// Output pair `spread` groups the first three terms of its sine chain in another way. Sums from left to right: see
-// transform11.
-template <int n, int spread = 0, bool from_left = false, class X, class Y>
+// What differs between the users of a chain: the output pair that groups the first three terms of its sine chain in
+// another way; whether output 0 is summed from left to right; and the first pair whose difference is taken the other
+// way round, which shows in the signs of zeros.
+struct chain_form {
+  int spread = 0;
+  bool from_left = false;
+  int turned = 99;
+};
+
+constexpr chain_form eleven(kpx_dir dir, bool sums_of_22 = false) {
+  const bool inverse = dir == kpx_dir::inv;
+  return {sums_of_22 ? 3 : 4, inverse, !inverse ? 1 : sums_of_22 ? 3 : 99};
+}
+
+template <int n, chain_form form = chain_form{}, class X, class Y>
 ZELK_INLINE void transform_chained(const X &x, const Y &y) {
   using C = number_of<X>;
   using T = typename C::real;
   using order = chain_order<n>;
-  static constexpr chain_terms<n> terms;
+  static constexpr chain_terms<n> terms(form.turned);
   constexpr int pairs = n / 2;
   const C x0 = x(0);
   C sums[pairs + 1], differences[pairs + 1];
@@ -140,9 +155,9 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
   for (int k = 1; k <= pairs; ++k) {
     const C first = x(k), last = x(n - k);
     sums[k] = first + last;
-    differences[k] = first - last;
+    differences[k] = k < form.turned ? first - last : last - first;
   }
-  if constexpr (from_left) {
+  if constexpr (form.from_left) {
     C sum = x0;
 #pragma GCC unroll 8
     for (int k = 1; k <= pairs; ++k) sum = sum + sums[k];
@@ -168,7 +183,7 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
     };
     const auto term = ZELK_EACH(int i) { return differences[terms.pair[j][order::sines[i]]]; };
     C s = term(0);
-    if constexpr (j == spread)
+    if constexpr (j == form.spread)
       s = fused(fused(term(2), ratio(1, 2), term(1)), ratio(0, 2), s);
     else
       s = fused(term(2), ratio(1, 2), fused(term(1), ratio(0, 1), s));
@@ -275,10 +290,10 @@ ZELK_DOUBLED(6, transform3(x, y))
 ZELK_BUTTERFLY(7, transform_chained<7>(x, y))
 ZELK_BUTTERFLY(8, transform8(x, y))
 ZELK_DOUBLED(10, transform5(x, y))
-ZELK_BUTTERFLY(11, transform_chained<11, 4, dir == kpx_dir::inv>(x, y))
+ZELK_BUTTERFLY(11, transform_chained<11, eleven(dir)>(x, y))
 ZELK_BUTTERFLY(12, transform12(x, y))
 ZELK_DOUBLED(14, transform_chained<7>(x, y))
 ZELK_BUTTERFLY(15, transform15(x, y))
-ZELK_DOUBLED(22, transform_chained<11, which ? 4 : 3, dir == kpx_dir::inv>(x, y))
+ZELK_DOUBLED(22, transform_chained<11, eleven(dir, which == 0)>(x, y))
 
 } // namespace zelk::dft
