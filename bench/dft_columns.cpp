@@ -29,8 +29,9 @@ template <class T> static void columns(benchmark::State &state) {
 
 // A group or a few, then planes beyond the caches.
 static void planes(benchmark::internal::Benchmark *b) {
-  for (int n : {48, 72, 112, 280, 528, 672}) b->Args({n, 16});
-  for (int n : {72, 112, 280, 528, 672}) b->Args({n, (4 << 20) / n});
+  for (int n : {100, 500}) b->Args({n, 16});
+  for (int n : {100, 240, 500, 1000, 2000, 3125}) b->Args({n, n})->Args({n, (4 << 20) / n});
+  for (int n : {500, 1000, 2000, 4000}) b->Args({n, 1 << (63 - __builtin_clzl(n * 3/2))});
   b->UseManualTime()->Iterations(20);
 }
 BENCHMARK(columns<double>)->Apply(planes);

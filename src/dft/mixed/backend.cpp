@@ -15,11 +15,8 @@ static bool takes(const dfti_node *node) {
          find_mixed_factors(node->idims.entries[0].length, &factors);
 }
 
-// One group's working memory; that of short transforms lies on the stack.
+// Working memory up to this size lies on the stack.
 static constexpr int64_t stack_bytes = 64 << 10;
-template <class T> static int64_t working_bytes(const mixed_plan<T> &plan) {
-  return rows_of_group(plan) * int64_t(2 * sizeof(T));
-}
 
 template <class T>
 static int32_t compute(dfti_node *node, void *input, void *output, dfti_bump_state *cursor, bool backward) {
@@ -33,18 +30,18 @@ static int32_t compute(dfti_node *node, void *input, void *output, dfti_bump_sta
 
   // An arena hands out its pieces to one thread.
   const int64_t threads = cursor ? 1 : std::max(node->threads, 1), blocks = std::min(threads, groups);
-  const int64_t bytes = working_bytes(plan);
+  const int64_t bytes = working_numbers(plan) * int64_t(sizeof(T));
   alignas(4096) char stack[stack_bytes];
-  T *rows = reinterpret_cast<T *>(stack);
+  T *working = reinterpret_cast<T *>(stack);
   void *memory = nullptr;
   if (out != in && groups == 1 && plan.out_stride == width) {
-    rows = out; // the output is laid out like working memory
+    working = out; // it is laid out like working memory
   } else if (blocks > 1 ? bytes > 0 : bytes > stack_bytes) {
     memory = get_memory(blocks * bytes, 4096, cursor);
     if (!memory) return DFT_NO_MEMORY;
-    rows = static_cast<T *>(memory);
+    working = static_cast<T *>(memory);
   }
-  mixed_task<T> task = {&plan, backward, in, out, rows, blocks};
+  mixed_task<T> task = {&plan, backward, in, out, working, blocks};
   const int32_t status = threads == 1 ? transform_mixed<T>(nullptr, 1, 0, 1, 0, &task)
                                       : node->services->parallel_groups(nullptr, node->thread_limit, threads, groups,
                                                                         transform_mixed<T>, &task);

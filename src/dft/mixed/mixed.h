@@ -24,14 +24,15 @@ template <class T> struct mixed_pass {
 
 template <class T> struct mixed_plan {
   int64_t length, in_stride, out_stride, transforms;
+  int64_t groups_aside; // full groups that are copied aside at once, where their rows crowd into a part of the caches
   T fwd_scale, bwd_scale;
   int64_t passes;
   mixed_pass<T> pass[3]; // radix 1 where there is none
 };
 
-// Complex elements of working memory for one group.
-template <class T> int64_t rows_of_group(const mixed_plan<T> &plan) {
-  return plan.passes > 1 ? plan.length * dft_group<T> : 0;
+// Real numbers of working memory that a team takes.
+template <class T> int64_t working_numbers(const mixed_plan<T> &plan) {
+  return plan.passes > 1 ? 2 * dft_group<T> * plan.length * (1 + plan.groups_aside) : 0;
 }
 
 template <class T> struct mixed_task {
@@ -39,7 +40,7 @@ template <class T> struct mixed_task {
   bool backward;
   const T *in; // of the first transform; `out` may be the same
   T *out;
-  T *rows;        // working memory for each team; or `out`, if nothing but a single group lies there
+  T *memory;      // for each team; or `out`, if nothing but a single group lies there
   int64_t blocks; // how many teams have some
 };
 

@@ -24,6 +24,13 @@ template <class T, int n> static mixed_pass<T> pass_of(const dft_radix_entry<T> 
   return {radix, found.forward, found.backward, nullptr};
 }
 
+// Whether the rows of a group, one for each position, can't all stay in the second cache: at strides with a large power
+// of two they share a few of its sets. Taken as 1 MB of 8 ways.
+template <class T> static bool is_crowded(const mixed_plan<T> &plan) {
+  const int64_t stride = plan.in_stride * int64_t(2 * sizeof(T)), way = 128 << 10;
+  return plan.passes > 1 && std::min(stride & -stride, way) * plan.length > 8 * way;
+}
+
 // Fewer threads than asked for where there is little to do, or where groups would be shared by some of them only.
 template <class T> static int32_t threads_for(const dfti_node *node, const mixed_plan<T> &plan) {
   const int64_t groups = (plan.transforms + dft_group<T> - 1) / dft_group<T>;
@@ -36,35 +43,52 @@ template <class T> static int32_t threads_for(const dfti_node *node, const mixed
   return int32_t(threads);
 }
 
+// All but the twiddles.
+template <class T> static mixed_plan<T> outline(const dfti_node *node) {
+  const dfti_dim &dimension = node->idims.entries[0];
+  mixed_factors factors = {};
+  find_mixed_factors(dimension.length, &factors);
+  mixed_plan<T> plan = {};
+  plan.length = dimension.length;
+  plan.in_stride = dimension.input_stride;
+  plan.out_stride = dimension.output_stride;
+  plan.transforms = node->ibatch.entries[0].length;
+  plan.fwd_scale = T(node->forward_scale);
+  plan.bwd_scale = T(node->backward_scale);
+  plan.passes = factors.passes;
+  plan.pass[0] = pass_of(dft_radix_notw_table<T>, factors.radix[0]);
+  for (int i = 1; i < 3; ++i) {
+    plan.pass[i].radix = 1;
+    if (i < factors.passes) plan.pass[i] = pass_of(dft_radix_tw_table<T>, factors.radix[i]);
+  }
+  if (is_crowded(plan) && plan.transforms >= 4 * dft_group<T>) plan.groups_aside = 4;
+  return plan;
+}
+
+// Calls use(pass, n, numbers) for each later pass: n is the product of the radices up to it.
+template <class T, class Use> static void for_later_passes(mixed_plan<T> &plan, const Use &use) {
+  int64_t n = plan.pass[0].radix;
+  for (int i = 1; i < plan.passes; ++i) {
+    const int64_t rows = n, radix = plan.pass[i].radix;
+    n *= radix;
+    use(plan.pass[i], n, 2 * rows * (radix - 1));
+  }
+}
+
 template <class T> int32_t make_mixed_plan(dfti_node *node) {
   auto *const plan = new_plan<mixed_plan<T>>(node);
   if (!plan) return DFT_NO_MEMORY;
   node->plan = plan;
-  const dfti_dim &dimension = node->idims.entries[0];
-  mixed_factors factors;
-  find_mixed_factors(dimension.length, &factors);
-  plan->length = dimension.length;
-  plan->in_stride = dimension.input_stride;
-  plan->out_stride = dimension.output_stride;
-  plan->transforms = node->ibatch.entries[0].length;
-  plan->fwd_scale = T(node->forward_scale);
-  plan->bwd_scale = T(node->backward_scale);
-  plan->passes = factors.passes;
-  plan->pass[0] = pass_of(dft_radix_notw_table<T>, factors.radix[0]);
-  int64_t n = factors.radix[0];
-  for (int i = 1; i < 3; ++i) {
-    const int64_t radix = factors.radix[i], elements = n * (radix - 1);
-    n *= radix;
-    plan->pass[i].radix = radix;
-    if (radix == 1) continue;
-    plan->pass[i] = pass_of(dft_radix_tw_table<T>, radix);
-    T *const twiddles = static_cast<T *>(plan_memory(node, elements * 2 * sizeof(T)));
-    if (!twiddles) {
-      release_mixed_plan<T>(node);
-      return DFT_NO_MEMORY;
-    }
-    plan->pass[i].twiddles = twiddles;
-    fill_twiddles(twiddles, n, radix);
+  *plan = outline<T>(node);
+  bool complete = true;
+  for_later_passes(*plan, [&](mixed_pass<T> &pass, int64_t n, int64_t numbers) {
+    if (complete) pass.twiddles = static_cast<T *>(plan_memory(node, numbers * sizeof(T)));
+    complete = complete && pass.twiddles;
+    if (complete) fill_twiddles(pass.twiddles, n, pass.radix);
+  });
+  if (!complete) {
+    release_mixed_plan<T>(node);
+    return DFT_NO_MEMORY;
   }
   node->threads = threads_for(node, *plan);
   return DFT_OK;
@@ -74,13 +98,11 @@ template <class T> void measure_mixed_plan(dfti_node *node) {
   const auto ask = [](int64_t bytes, dfti_bump_state *state) {
     if (state) get_memory(bytes, 4096, state);
   };
-  mixed_factors factors;
-  find_mixed_factors(node->idims.entries[0].length, &factors);
-  ask(sizeof(mixed_plan<T>), node->arena->descriptor);
-  int64_t n = factors.radix[0];
-  for (int i = 1; i < factors.passes; n *= factors.radix[i++])
-    ask(n * (factors.radix[i] - 1) * 2 * sizeof(T), node->arena->descriptor);
-  ask(n * dft_group<T> * 2 * sizeof(T), node->arena->work);
+  mixed_plan<T> plan = outline<T>(node);
+  ask(sizeof plan, node->arena->descriptor);
+  for_later_passes(
+      plan, [&](mixed_pass<T> &, int64_t, int64_t numbers) { ask(numbers * sizeof(T), node->arena->descriptor); });
+  ask(working_numbers(plan) * sizeof(T), node->arena->work);
 }
 
 template <class T> void release_mixed_plan(dfti_node *node) {

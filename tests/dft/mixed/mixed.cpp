@@ -108,24 +108,24 @@ TYPED_TEST(mixed, equal_the_definition) {
   using T = TypeParam;
   const int64_t w = dft_group<T>, transforms = w + 1;
   mixed_factors factors;
+  guarded<T> input(65536 * 2 * transforms), output(65536 * 2 * (transforms + 2));
   for (int64_t n = 6; n <= 65536; ++n) {
     if (!find_mixed_factors(n, &factors)) continue;
-    if (factors.radix[0] > 22 || factors.radix[1] > 8 || factors.radix[2] > 8) continue; // TEMPORARY
+    if (factors.radix[0] == 64) continue; // TEMPORARY
     SCOPED_TRACE(n);
     const auto signal = rough_numbers<T>(2 * n, n);
     const T forward_scale = T(0.7);
-    batch<T> d(
-        {n, transforms, transforms, transforms + 2, DFT_OUT_OF_PLACE, 1, forward_scale, 1 / (n * forward_scale)});
+    batch<T> d({n, transforms, transforms, transforms + 2, DFT_OUT_OF_PLACE, 1, forward_scale});
     ASSERT_EQ(d.status, 0);
-    guarded<T> x(2 * n * transforms), y(2 * n * (transforms + 2) - 4);
+    T *const x = input + (65536 - n) * 2 * transforms, *const y = output + (65536 - n) * 2 * (transforms + 2) + 4;
     for (int64_t j = 0; j < n; ++j) {
-      for (int64_t i = 0; i < 2 * transforms; ++i) x[2 * j * transforms + i] = std::ldexp(signal[2 * j + i % 2], i / 2);
+      for (int64_t i = 0; i < 2 * transforms; ++i) x[2 * j * transforms + i] = signal[2 * j + i % 2] * T(1 << i / 2);
     }
     ASSERT_EQ(d.forward(x, y), 0);
     bool same = true;
     for (int64_t k = 0; k < n; ++k) {
       const T *row = y + 2 * k * (transforms + 2);
-      for (int64_t i = 2; i < 2 * transforms; ++i) same = same && row[i] == std::ldexp(row[i % 2], i / 2);
+      for (int64_t i = 2; i < 2 * transforms; ++i) same &= row[i] == row[i % 2] * T(1 << i / 2);
     }
     EXPECT_TRUE(same);
     // Some bins; the way back shows whether others are wrong.
@@ -180,6 +180,25 @@ TYPED_TEST(mixed, leave_their_neighbours_alone) {
         EXPECT_TRUE(untouched);
       }
     }
+  }
+}
+
+// Rows a large power of two apart are copied aside first, several groups at once.
+TYPED_TEST(mixed, give_the_same_bits_at_any_stride) {
+  using T = TypeParam;
+  for (int64_t n : {int64_t(48), int64_t(280)}) {
+    const int64_t transforms = 9 * dft_group<T> + 1, far = 32768 / sizeof(T);
+    const auto x = rough_numbers<T>(2 * n * transforms, n);
+    guarded<T> dense(x), spread(2 * (far * (n - 1) + transforms));
+    batch<T> one({n, transforms, transforms, 0, DFT_IN_PLACE}), other({n, transforms, far, 0, DFT_IN_PLACE});
+    for (int64_t j = 0; j < n; ++j) std::copy_n(&x[2 * j * transforms], 2 * transforms, spread + 2 * j * far);
+    ASSERT_EQ(one.forward(dense, nullptr), 0);
+    ASSERT_EQ(other.forward(spread, nullptr), 0);
+    EXPECT_EQ(static_cast<mixed_plan<T> *>(other.node->plan)->groups_aside, 4);
+    bool same = true;
+    for (int64_t j = 0; j < n; ++j)
+      same = same && !std::memcmp(spread + 2 * j * far, dense + 2 * j * transforms, 2 * transforms * sizeof(T));
+    EXPECT_TRUE(same);
   }
 }
 
