@@ -1,11 +1,26 @@
-// Columns of a plane, transformed in place at 5 n log2(n) operations: as a share of the fused multiply-adds per second,
-// or of the bytes that can be updated.
+// Columns of a plane, transformed in place: in the caches, at 5 n log2(n) operations, as a share of the fused
+// multiply-adds per second; beyond them as a share of what a plain walk down the columns updates.
 #include <cmath>
 
 #include "bench/support/limits.h"
 #include "dft/backends.h"
 
 namespace zelk::bench {
+
+// 64 bytes of each row, then the next 64 bytes.
+template <class T> static auto walk(T *data, int64_t n, int64_t count) {
+  return [=] {
+    constexpr int64_t width = 64 / sizeof(T);
+    reg<T> one = broadcast<reg<T>>(1);
+    asm("" : "+x"(one)); // the compiler must not see that nothing changes
+    for (int64_t start = 0; start + width <= 2 * count; start += width) {
+      for (T *row = data + start; row < data + 2 * n * count; row += 2 * count) {
+        store(row, one * load<reg<T>>(row));
+        store(row + width / 2, one * load<reg<T>>(row + width / 2));
+      }
+    }
+  };
+}
 
 template <class T> static void columns(benchmark::State &state) {
   const int64_t n = state.range(0), count = state.range(1);
@@ -23,15 +38,14 @@ template <class T> static void columns(benchmark::State &state) {
   if (bytes < 1e6)
     race(state, operations, transform, arithmetic_limit<T>(operations));
   else
-    race(state, 2 * bytes, transform, traffic_limit(traffic::updating, 2 * bytes));
+    race(state, 2 * bytes, transform, walk(data.get(), n, count));
   node->destroy(node);
 }
 
-// A group or a few, then planes beyond the caches.
 static void planes(benchmark::internal::Benchmark *b) {
-  for (int n : {100, 500}) b->Args({n, 16});
-  for (int n : {100, 240, 500, 1000, 2000, 3125}) b->Args({n, n})->Args({n, (4 << 20) / n});
-  for (int n : {500, 1000, 2000, 4000}) b->Args({n, 1 << (63 - __builtin_clzl(n * 3/2))});
+  for (int n : {8, 15, 48, 64, 100, 144, 256, 360, 500, 1000}) b->Args({n, 16});
+  for (int n : {100, 500, 1000, 2000, 4000}) b->Args({n, n});
+  for (auto [n, columns] : {std::pair(500, 512), {1000, 1024}, {2000, 2048}, {4096, 4096}}) b->Args({n, columns});
   b->UseManualTime()->Iterations(20);
 }
 BENCHMARK(columns<double>)->Apply(planes);
