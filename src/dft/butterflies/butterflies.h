@@ -43,7 +43,7 @@ template <class T, bool twiddled, int... radix> struct dft_radix_table {
 // Entries in ascending order, ended by one of zeros: those without twiddles, for first passes, and those for later
 // ones.
 template <class T> inline constexpr auto &dft_radix_notw_table =
-    dft_radix_table<T, false, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 22, 25, 27, 32>::entries;
+    dft_radix_table<T, false, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 22, 25, 27, 32, 64>::entries;
 template <class T> inline constexpr auto &dft_radix_tw_table =
     dft_radix_table<T, true, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 25, 32>::entries;
 

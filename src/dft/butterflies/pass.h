@@ -6,39 +6,49 @@
 
 namespace zelk::dft {
 
-// Copies `rows` rows of a group, times `factor`. Legs count numbers. Nothing beside the transforms is touched.
+// Copies `rows` rows of a group. Legs count numbers. Nothing beside the transforms is touched.
 template <class T>
 void copy_group(const T *from, int64_t from_leg, T *to, int64_t to_leg, int rows, int64_t transforms);
 
-// Whether rows so many bytes apart get in each other's way in the first cache: a row should then be written at once.
+// Whether stores to rows so many bytes apart get in each other's way in the first cache. Then a row is written at once,
+// which takes a quarter of the time; elsewhere the copy would cost half as much again. Loads don't mind.
 inline bool crowded(int rows, int64_t apart) {
   const int64_t power = apart & -apart;
   return power >= 32768 || rows * std::min<int64_t>(power, 4096) > 12 * 4096;
 }
 
-// Butterflies work on half a group at a time. Where that won't do, whole rows are copied to the stack and back.
-// All networks compute the forward transform. The inverse one has output radix - k where they have output k: then the
-// outputs are `mirrored`.
-template <class T, int radix, bool twiddled, kpx_dir dir, bool scaled = false>
-ZELK_INLINE void run_pass(const T *in, T *out, const dft_columns<T> &columns, bool mirrored) {
+// Rows that lie all over a memory larger than the caches are asked for together.
+template <class T> ZELK_INLINE void fetch_far(const T *p, int64_t leg, int rows) {
+  if (std::abs(leg) * rows * int64_t(sizeof(T)) >= 32 << 20)
+    for (int k = 0; k < rows; ++k) _mm_prefetch(p + k * leg, _MM_HINT_T0);
+}
+
+// Butterflies work on half a group at a time. Where that won't do, whole rows are copied to `rows` and back. These
+// stand in the caller's frame: here they would lie a page from the spilled registers, and slow them down. All networks
+// compute the forward transform. The inverse one has output radix - k where they have output k: then the outputs are
+// `mirrored`.
+template <class T, int radix, bool twiddled, kpx_dir dir, bool scaled> __attribute__((noinline)) static void
+run_pass(const T *in, T *out, const dft_columns<T> &columns, bool mirrored, T *rows) {
   using C = inum<reg<T>>;
   constexpr int64_t width = 2 * dft_group<T>, half = width / 2, bytes = 2 * sizeof(T);
   const auto [count, transforms, in_leg, in_step, out_leg, out_step, all_twiddles, scale] = columns;
   const bool partial = transforms < dft_group<T>;
   const bool write_aside = partial || crowded(radix, out_leg * bytes);
   const int64_t used = 2 * transforms > half ? width : half;
-  alignas(64) T rows[radix * width];
-  if (partial) std::memset(rows, 0, sizeof rows);
+  if (partial) std::memset(rows, 0, radix * 64);
 
   const T *twiddles = all_twiddles;
   for (int64_t i = 0; i < count; ++i, in += 2 * in_step, out += 2 * out_step, twiddles += 2 * (radix - 1)) {
     if (partial) copy_group(in, 2 * in_leg, rows, width, radix, transforms);
+    if (i + 1 < count) fetch_far(in + 2 * in_step, 2 * in_leg, radix);
+    fetch_far(out, 2 * out_leg, radix);
     const T *from = partial ? rows : in;
     T *to = write_aside ? rows : out;
-    const int64_t from_leg = partial ? width : 2 * in_leg, to_leg = write_aside ? width : 2 * out_leg;
+    int64_t from_leg = partial ? width : 2 * in_leg, to_leg = write_aside ? width : 2 * out_leg;
     T *const others = mirrored ? to + radix * to_leg : to;
-    const int64_t others_leg = mirrored ? -to_leg : to_leg;
+    int64_t others_leg = mirrored ? -to_leg : to_leg;
     for (int64_t lane = 0; lane < used; lane += half) {
+      asm("" : "+r"(from_leg), "+r"(others_leg)); // their multiples are quicker to compute than to keep on the stack
       const auto x = ZELK_EACH(int k) {
         reg<T> value = load<reg<T>>(from + lane + k * from_leg);
         asm("" : "+x"(value)); // or the compiler would spill it at once, to use it twice
@@ -66,33 +76,20 @@ ZELK_INLINE void run_pass(const T *in, T *out, const dft_columns<T> &columns, bo
   }
 }
 
-template <class T, int radix, kpx_dir dir>
-ZELK_INLINE void run_plain_pass(const T *in, T *out, const dft_columns<T> &columns, bool mirrored) {
-  if (columns.scale == 1)
-    run_pass<T, radix, false, dir>(in, out, columns, mirrored);
-  else
-    run_pass<T, radix, false, dir, true>(in, out, columns, mirrored);
-}
-
-// One function for both directions.
-template <class T, int radix>
-static void run_either_way(const T *in, T *out, const dft_columns<T> &columns, bool inverse) {
-  run_plain_pass<T, radix, kpx_dir::fwd>(in, out, columns, inverse);
-}
-
 } // namespace zelk::dft
 
 namespace zelk {
 
 template <class T, int radix, bool twiddled, kpx_dir dir>
 void dft_butterflies(const T *in, T *out, const dft_columns<T> &columns) {
+  alignas(64) T rows[radix * 64 / sizeof(T)];
   constexpr bool inverse = dir == kpx_dir::inv;
-  if constexpr (twiddled)
-    dft::run_pass<T, radix, true, dir>(in, out, columns, inverse);
-  else if constexpr (dft::knows_direction<T, radix>)
-    dft::run_plain_pass<T, radix, dir>(in, out, columns, inverse);
+  constexpr kpx_dir network =
+      twiddled || dft::knows_direction<T, radix> ? dir : kpx_dir::fwd; // one for both, if it can
+  if (twiddled || columns.scale == 1)
+    dft::run_pass<T, radix, twiddled, network, false>(in, out, columns, inverse, rows);
   else
-    dft::run_either_way<T, radix>(in, out, columns, inverse);
+    dft::run_pass<T, radix, false, network, true>(in, out, columns, inverse, rows);
 }
 
 } // namespace zelk

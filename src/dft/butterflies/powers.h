@@ -6,18 +6,10 @@
 
 namespace zelk::dft {
 
-template <class X, class Y> ZELK_INLINE void transform16(const X &x, const Y &y) {
-  using C = number_of<X>;
+// The odd outputs of 16 points, from the differences of the elements half apart.
+template <class C, class Y> ZELK_INLINE void odd_outputs_of_16(const C (&d)[8], const Y &y) {
   using T = typename C::real;
   constexpr T h = T(cosine(1, 8)), t = T(tangent(1, 16)), c = T(cosine(1, 16));
-  C d[8];
-  const auto sums = ZELK_EACH(int k) {
-    const C first = x(k), second = x(k + 8);
-    d[k] = first - second;
-    return first + second;
-  };
-  transform8(
-      sums, ZELK_EACH(int k, auto... value) { y(2 * k, value...); });
   const C e = d[2] - d[6], f = d[2] + d[6], a = fused(d[0], h, e), b = fused(d[0], -h, e);
   const C a2 = fused(d[4], h, f), b2 = fused(d[4], -h, f);
   const C r1 = fused(d[1], -t, d[5]), s1 = fused(d[5], t, d[1]);
@@ -27,6 +19,18 @@ template <class X, class Y> ZELK_INLINE void transform16(const X &x, const Y &y)
   y(9, fused(a, -c, u), fused(a2, -c, v));
   y(13, fused(b, c, v2), fused(b2, -c, u2));
   y(5, fused(b, -c, v2), fused(b2, c, u2));
+}
+
+template <class X, class Y> ZELK_INLINE void transform16(const X &x, const Y &y) {
+  number_of<X> d[8];
+  const auto sums = ZELK_EACH(int k) {
+    const auto first = x(k), second = x(k + 8);
+    d[k] = first - second;
+    return first + second;
+  };
+  transform8(
+      sums, ZELK_EACH(int k, auto... value) { y(2 * k, value...); });
+  odd_outputs_of_16(d, y);
 }
 
 // The same steps for 32 points, written out: in single precision the order of each difference is part of the contract,
@@ -100,7 +104,115 @@ template <bool forward, class X, class Y> ZELK_INLINE void transform32(const X &
   y(5, fused(k1, -c3, j0), fused(k3, -flip * c3, j3));
 }
 
+// ---- 64 points: eight by eight. The sums with cosines and with sines are turned as pairs ----
+
+template <class C> struct turning {
+  C c, s;
+  // By the angle of this tangent; what is left out is the factor of its cosine.
+  ZELK_INLINE turning by(typename C::real tangent) const { return {fused(c, -tangent, s), fused(s, tangent, c)}; }
+  ZELK_INLINE turning quarter() const { return {C{-s.v}, c}; }
+};
+template <class C> ZELK_INLINE turning<C> operator+(turning<C> a, turning<C> b) { return {a.c + b.c, a.s + b.s}; }
+template <class C> ZELK_INLINE turning<C> operator-(turning<C> a, turning<C> b) { return {a.c - b.c, a.s - b.s}; }
+template <class C> ZELK_INLINE turning<C> fused(turning<C> a, typename C::real k, turning<C> b) {
+  return {fused(a.c, k, b.c), fused(a.s, k, b.s)};
+}
+// a + k * b, b turned by a quarter.
+template <class C> ZELK_INLINE turning<C> fused_quarter(turning<C> a, typename C::real k, turning<C> b) {
+  return {fused(a.c, -k, b.s), fused(a.s, k, b.c)};
+}
+
+// Eight points of every eighth element, beginning with element r. Outputs 0 and 4 are whole; 1 to 3 are turned by as
+// much of the twiddle's angle as costs least.
+template <int r, class C> struct eighths_of_64 {
+  C whole, alternating;
+  turning<C> turned[3];
+  template <class X> ZELK_INLINE explicit eighths_of_64(const X &x) {
+    using T = typename C::real;
+    constexpr T h = T(cosine(1, 8)), t = T(tangent(1, 16)), t1 = T(tangent(1, 32)), t3 = T(tangent(3, 32));
+    C sums[4], d[4];
+#pragma GCC unroll 4
+    for (int m = 0; m < 4; ++m) {
+      const C first = x(r + 8 * m), second = x(r + 8 * m + 32);
+      sums[m] = first + second;
+      d[m] = first - second;
+    }
+    const C e0 = sums[0] + sums[2], e1 = sums[1] + sums[3];
+    whole = e0 + e1;
+    alternating = e0 - e1;
+    const turning<C> second{sums[0] - sums[2], sums[1] - sums[3]};
+    if constexpr (r < 3) {
+      const C a = d[1] - d[3], b = d[1] + d[3];
+      const turning<C> first{fused(d[0], h, a), fused(d[2], h, b)};
+      const turning<C> third{fused(d[0], -h, a), fused(C{-d[2].v}, h, b)};
+      turned[0] = r < 2 ? first : first.by(t1);
+      turned[1] = r < 2 ? second : second.by(t);
+      turned[2] = r < 2 ? third : third.by(t3);
+    } else if constexpr (r < 6) { // by an eighth of a turn, or by a quarter of that
+      const C a0 = fused(d[0], -t, d[2]), a2 = fused(d[2], t, d[0]);
+      const C a1 = fused(d[1], t, d[3]), a3 = fused(C{-d[3].v}, t, d[1]);
+      turned[0] = {a0 + a3, a2 + a1};
+      turned[1] = {second.c - second.s, second.c + second.s};
+      turned[2] = {a2 - a1, a0 - a3};
+    } else {
+      const C a = d[0] - d[2], b = d[0] + d[2];
+      const turning<C> first{fused(C{-d[3].v}, h, a), fused(d[1], h, b)};
+      const turning<C> third{fused(C{-d[1].v}, h, b), fused(d[3], h, a)};
+      turned[0] = r == 7 ? first : first.by(-t1);
+      turned[1] = r == 7 ? second.quarter() : second.quarter().by(-t);
+      turned[2] = r == 7 ? third.quarter() : third.by(-t3).quarter();
+    }
+  }
+};
+
+template <class X, class Y> ZELK_INLINE void transform64(const X &x, const Y &y) {
+  using C = number_of<X>;
+  using T = typename C::real;
+  C whole[8], alternating[8];
+  turning<C> turned[3][8];
+  const auto first_step = [&]<int... r>(std::integer_sequence<int, r...>) __attribute__((always_inline)) {
+    const auto eighth = [&]<int i>(const eighths_of_64<i, C> &e) __attribute__((always_inline)) {
+      whole[i] = e.whole, alternating[i] = e.alternating;
+      turned[0][i] = e.turned[0], turned[1][i] = e.turned[1], turned[2][i] = e.turned[2];
+    };
+    (eighth(eighths_of_64<r, C>(x)), ...);
+  };
+  first_step(std::make_integer_sequence<int, 8>());
+  transform8(
+      ZELK_EACH(int k) { return whole[k]; }, ZELK_EACH(int k, auto... value) { y(8 * k, value...); });
+  odd_outputs_of_16(
+      alternating, ZELK_EACH(int k, auto... value) { y(4 * k, value...); });
+
+  // Outputs q, q + 8 ... and their mirror images.
+  const auto outputs = [&]<int q>(std::integral_constant<int, q>) __attribute__((always_inline)) {
+    constexpr T left_out = T(cosine(q == 2 ? 8 : 4, 64)), c = T(cosine(q, 64)), c2 = T(cosine(2 * q, 64));
+    constexpr T t = T(tangent(q, 64)), other_t = T(tangent(8 - q, 64)), other_c = T(cosine(8 - q, 64));
+    const turning<C>(&r)[8] = turned[q - 1];
+    const auto put = ZELK_EACH(int k, turning<C> value) { y(q + 8 * k, value.c, value.s); };
+
+    const turning<C> e = fused(r[0], left_out, r[4]), f = r[2] + r[6];
+    const turning<C> o = fused(r[1], left_out, r[5]).by(t), p = fused(r[7], left_out, r[3]).by(-t);
+    const turning<C> b0 = fused(e, c2, f), b2 = fused(e, -c2, f), m0 = o + p, m2 = o - p;
+    put(0, fused(b0, c, m0));
+    put(4, fused(b0, -c, m0));
+    put(2, fused_quarter(b2, c, m2));
+    put(6, fused_quarter(b2, -c, m2));
+
+    const turning<C> e2 = fused(r[0], -left_out, r[4]), f2 = r[2] - r[6];
+    const turning<C> o2 = fused(r[1], -left_out, r[5]).by(-other_t), p2 = fused(r[7], -left_out, r[3]).by(other_t);
+    const turning<C> b1 = fused_quarter(e2, c2, f2), b3 = fused_quarter(e2, -c2, f2), m1 = o2 - p2, m3 = o2 + p2;
+    put(1, fused_quarter(b1, other_c, m1));
+    put(5, fused_quarter(b1, -other_c, m1));
+    put(3, fused(b3, -other_c, m3));
+    put(7, fused(b3, other_c, m3));
+  };
+  outputs(std::integral_constant<int, 1>());
+  outputs(std::integral_constant<int, 2>());
+  outputs(std::integral_constant<int, 3>());
+}
+
 ZELK_BUTTERFLY(16, transform16(x, y))
 ZELK_BUTTERFLY(32, transform32<sizeof(typename number_of<X>::real) == 8 || dir == kpx_dir::fwd>(x, y))
+ZELK_BUTTERFLY(64, transform64(x, y))
 
 } // namespace zelk::dft

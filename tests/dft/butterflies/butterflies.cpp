@@ -130,4 +130,62 @@ TYPED_TEST(butterflies, give_the_same_bits_wherever_data_lie) {
   });
 }
 
+// The inverse butterfly has the forward one's results in reverse, from the second on, if its twiddles are conjugates.
+TYPED_TEST(butterflies, mirror_each_other) {
+  using T = TypeParam;
+  for_each_butterfly<T>([](const dft_radix_entry<T> &entry, bool twiddled) {
+    const int64_t r = entry.radix, g = dft_group<T>;
+    pass_run<T> run(r, 1, g);
+    const auto forward = run(entry.forward, columns<T>(r, 1));
+    for (auto &w : run.w) w = std::conj(w);
+    const auto backward = run(entry.backward, columns<T>(r, 1));
+    for (int64_t k = 0; k < r; ++k) {
+      if (r % 11 == 0 && k % 11 == 0) continue; // these are summed in another order
+      EXPECT_EQ(forward[k * g], backward[(r - k) % r * g]) << "radix " << r << (twiddled ? " twiddled" : "");
+    }
+  });
+}
+
+// Results that only the contract's order of operations gives.
+TEST(single_butterflies, round_in_the_order_of_the_contract) {
+  using element = std::complex<float>;
+  const auto ones = [](int64_t) { return element(1); };
+  const auto ramp = [](int64_t j) { return element(float(j)); };
+  const auto second = [](int64_t j) { return element(j == 1); };
+  const auto sixth = [](int64_t j) { return element(j == 5); };
+  const auto zeros = [](int64_t j) { return j == 1 || j == 4 ? element(0, 0) : element(-0.0f, -0.0f); };
+  const struct {
+    int64_t radix;
+    bool inverse;
+    element (*x)(int64_t);
+    int64_t k;
+    element y;
+  } cases[] = {
+      {13, false, ones, 1, {-0x1p-25f, 0}},
+      {14, false, ones, 2, {1.37802374e-07f, 0}},
+      {15, false, second, 6, {-0.809017003f, -0.587785304f}},
+      {18, false, second, 4, {0.173648193f, -0.984807849f}},
+      {22, false, ones, 2, {-5.31492077e-08f, 0}},
+      {22, true, ramp, 2, {-10.9999990f, -37.4625626f}},
+      {25, false, sixth, 2, {-0.809017003f, -0.587785244f}},
+      {25, false, sixth, 7, {-0.809017003f, -0.587785304f}},
+      {25, true, second, 12, {-0.992114782f, 0.125333264f}},
+      {27, false, ramp, 1, {-13.4999990f, 115.499878f}},
+      {32, false, second, 3, {0.831469595f, -0.555570185f}},
+      {32, false, zeros, 12, {0, -0.0f}},
+      {32, true, zeros, 12, {0, -0.0f}},
+      {32, true, zeros, 20, {-0.0f, 0}},
+      {64, false, second, 1, {0.99518472f, -0.0980171338f}},
+  };
+  for (const auto &c : cases) {
+    const auto *entry = dft_radix_notw_table<float>;
+    while (entry->radix != c.radix) ++entry;
+    std::vector<element> x(c.radix);
+    for (int64_t j = 0; j < c.radix; ++j) x[j] = c.x(j);
+    float *data = reinterpret_cast<float *>(x.data());
+    (c.inverse ? entry->backward : entry->forward)(data, data, {1, 1, 1, 1, 1, 1});
+    EXPECT_TRUE(same_bits(x[c.k], c.y)) << "radix " << c.radix << ", output " << c.k << ": " << x[c.k];
+  }
+}
+
 } // namespace zelk::test
