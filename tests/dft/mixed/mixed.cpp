@@ -111,7 +111,6 @@ TYPED_TEST(mixed, equal_the_definition) {
   guarded<T> input(65536 * 2 * transforms), output(65536 * 2 * (transforms + 2));
   for (int64_t n = 6; n <= 65536; ++n) {
     if (!find_mixed_factors(n, &factors)) continue;
-    if (factors.radix[0] == 64) continue; // TEMPORARY
     SCOPED_TRACE(n);
     const auto signal = rough_numbers<T>(2 * n, n);
     const T forward_scale = T(0.7);
