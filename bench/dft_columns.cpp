@@ -43,9 +43,10 @@ template <class T> static void columns(benchmark::State &state) {
 }
 
 static void planes(benchmark::internal::Benchmark *b) {
-  for (int n : {8, 15, 48, 64, 100, 144, 256, 360, 500, 1000}) b->Args({n, 16});
+  for (int n : {8, 15, 48, 64, 100, 256, 360, 500, 1000, 4000}) b->Args({n, 16});
   for (int n : {100, 500, 1000, 2000, 4000}) b->Args({n, n});
-  for (auto [n, columns] : {std::pair(500, 512), {1000, 1024}, {2000, 2048}, {4096, 4096}}) b->Args({n, columns});
+  // Rows a power of two apart crowd into a few sets of the caches.
+  for (auto [n, columns] : {std::pair(100, 128), {500, 512}, {1000, 1024}, {4096, 4096}}) b->Args({n, columns});
   b->UseManualTime()->Iterations(20);
 }
 BENCHMARK(columns<double>)->Apply(planes);

@@ -24,11 +24,11 @@ template <class T, int n> static mixed_pass<T> pass_of(const dft_radix_entry<T> 
   return {radix, found.forward, found.backward, nullptr};
 }
 
-// Whether the rows of a group, one for each position, can't all stay in the second cache: at strides with a large power
-// of two they share a few of its sets. Taken as 1 MB of 8 ways.
-template <class T> static bool is_crowded(const mixed_plan<T> &plan) {
-  const int64_t stride = plan.in_stride * int64_t(2 * sizeof(T)), way = 128 << 10;
-  return plan.passes > 1 && std::min(stride & -stride, way) * plan.length > 8 * way;
+// Whether a group's rows, one for each position, crowd into a few sets of the caches, as they do where their distance
+// has a large power of two. The bounds are measured.
+template <class T> static bool crowds(int64_t stride, int64_t length) {
+  const int64_t apart = stride * int64_t(2 * sizeof(T)), power = apart & -apart;
+  return power >= 2048 && std::min(power, int64_t(1) << 20) * length > 128 << 10;
 }
 
 // Fewer threads than asked for where there is little to do, or where groups would be shared by some of them only.
@@ -61,7 +61,8 @@ template <class T> static mixed_plan<T> outline(const dfti_node *node) {
     plan.pass[i].radix = 1;
     if (i < factors.passes) plan.pass[i] = pass_of(dft_radix_tw_table<T>, factors.radix[i]);
   }
-  if (is_crowded(plan) && plan.transforms >= 4 * dft_group<T>) plan.groups_aside = 4;
+  const bool crowded = crowds<T>(plan.in_stride, plan.length) || crowds<T>(plan.out_stride, plan.length);
+  if (plan.passes > 1 && crowded && plan.transforms >= 4 * dft_group<T>) plan.groups_aside = 4;
   return plan;
 }
 
