@@ -303,6 +303,7 @@ TEST(mixed_backend, measures_what_it_takes) {
   dfti_bump_state plan = {}, work = {};
   dfti_mem_arena arena = {&plan, nullptr, &work, 1};
   batch<double> d({280, 5, 5, 5});
+  d.node->uncommit(d.node);
   d.node->arena = &arena;
   const dfti_bkd *const record = d.node->bkdlist[0];
   EXPECT_EQ(record->commit(record, d.node), 0);
