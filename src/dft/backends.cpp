@@ -18,7 +18,7 @@ static constexpr dfti_bkd general = {commit<core_commit>, nullptr, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
     // powers of two
-    // products of small factors
+    &backends<T>::c1d_mixed_radix,
     // 96 points
     // 168 points
     // batches of long transforms
