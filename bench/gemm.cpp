@@ -27,10 +27,32 @@ template <class T> static void add(const char *type, void(*gemm) ZELK_GEMM_ARGS(
   }
 }
 
+// Tall A, few columns: A comes from memory and is read once.
+template <class T> static void thin(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  const int64_t n = state.range(0), m = 20000, k = 500, lda = *letters == 'N' ? m : k;
+  auto a = buffer<T>(m * k, 0.5), b = buffer<T>(k * n, 0.25), c = buffer<T>(m * n), one = buffer<T>(1),
+       zero = buffer<T>(1, 0);
+  const double bytes = double(m) * k * sizeof(T);
+  race(
+      state, bytes,
+      [&] { gemm(letters, letters + 1, &m, &n, &k, one.get(), a.get(), &lda, b.get(), &k, zero.get(), c.get(), &m); },
+      traffic_limit(traffic::reading, bytes));
+}
+
+template <class T> static void add_thin(const char *type, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  for (const char *letters : {"NN", "TN"}) {
+    const std::string name = std::string("gemm_thin/") + type + "/" + letters;
+    for (int64_t n : {1, 2, 3, 5, 12})
+      benchmark::RegisterBenchmark(name.c_str(), thin<T>, letters, gemm)->Arg(n)->UseManualTime()->Iterations(5);
+  }
+}
+
 [[maybe_unused]] static const bool added = [] {
   add<float>("s", zelk_blas_avx2_xsgemm);
   add<double>("d", zelk_blas_avx2_xdgemm);
   add<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);
   add<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
+  add_thin<float>("s", zelk_blas_avx2_xsgemm);
+  add_thin<double>("d", zelk_blas_avx2_xdgemm);
   return true;
 }();

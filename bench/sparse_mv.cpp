@@ -1,6 +1,6 @@
 // Products of a sparse matrix beyond the caches with a vector, against reading as many bytes as must move.
 #include "zelk_avx2/sparse_mv.h"
-#include "core/threads.h"
+#include "core/team.h"
 #include "core/zelk_core_settings.h"
 
 extern "C" sparse_status zelk_core_sparse_mv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
@@ -70,13 +70,13 @@ template <class I, class T, class Create> static void product(benchmark::State &
   for (int i = 0; i < threads; ++i) limits.push_back(traffic_limit(traffic::reading, a.bytes() / threads));
   race(
       state, a.bytes(), [&] { api::multiply(sparse_as_is, &one, handle, descr, x.get(), &zero, y.get()); },
-      [&] { on_threads(threads, [&](int i) { limits[i](); }); });
+      [&] { on_parts(threads, [&](int i) { limits[i](); }); });
   zelk_core_set_threads(0);
   api::destroy(handle);
 }
 
 template <class Run, class... Arguments> static void add_product(const std::string &name, Run run, Arguments... rest) {
-  for (int threads : {1, int(std::thread::hardware_concurrency())}) {
+  for (int threads : {1, zelk_core_processors()}) {
     for (int length : {5, 12, 30}) {
       benchmark::RegisterBenchmark(name.c_str(), run, rest...)
           ->Args({length, threads})

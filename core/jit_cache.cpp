@@ -4,6 +4,7 @@
 #include <shared_mutex>
 
 #include "core/zelk_core.h"
+#include "core/zelk_core_jit.h"
 
 static constexpr int buckets = 4096;
 

@@ -22,7 +22,7 @@ int64_t zelk_core_allocations() { return allocations; }
 // Work areas come back call after call. Each thread keeps the last large one, or the system would take its pages away
 // and clear them anew every time. A build that watches memory must see every release.
 #ifndef __SANITIZE_ADDRESS__
-static constexpr size_t large = 1 << 20, largest = 64 << 20;
+static constexpr size_t large = 64 << 10, largest = 64 << 20;
 struct kept_block {
   void *block = nullptr;
   ~kept_block() { std::free(block); }

@@ -1,16 +1,13 @@
 // Matrix copies on several threads: the lines of a matrix or the matrices of a batch are shared out to the kernels'
 // single-thread forms.
 #include <algorithm>
-#include <thread>
 #include <type_traits>
 #include <utility>
 
-#include "core/threads.h"
-#include "core/zelk_core.h"
+#include "core/team.h"
+#include "core/zelk_core_trans.h"
 
-static thread_local bool in_team; // while it works on its share, a thread starts no others
-
-static size_t processors() { return in_team ? 1 : std::max(1u, std::thread::hardware_concurrency()); }
+static size_t processors() { return zelk_core_team_limit(); }
 
 // Below this size a thread costs more than it saves.
 static constexpr size_t bytes_per_thread = 4 << 20;
@@ -24,11 +21,9 @@ template <class Work> static void share(size_t count, size_t unit, size_t least,
     work(0, count);
     return;
   }
-  on_threads(static_cast<int>(threads), [&](size_t thread) {
-    const size_t first = units * thread / threads * unit;
-    in_team = true;
-    work(first, (thread + 1 < threads ? units * (thread + 1) / threads * unit : count) - first);
-    in_team = false;
+  on_team(static_cast<int>(threads), [&](size_t rank, size_t size) {
+    const size_t first = units * rank / size * unit;
+    work(first, (rank + 1 < size ? units * (rank + 1) / size * unit : count) - first);
   });
 }
 
@@ -70,7 +65,7 @@ template <class T> static size_t least_lines(size_t lines, size_t length, bool b
 template <class T> static int transpose_square ZELK_SQUARE_ARGS(T) {
   const int threads = static_cast<int>(std::min(processors(), n * n * sizeof(T) / bytes_per_thread));
   if (threads < 2) return 0;
-  on_threads(threads, [=](int thread) { worker(n, a, lda, thread, threads); });
+  on_team(threads, [=](int rank, int size) { worker(n, a, lda, rank, size); });
   const size_t block = 64 / sizeof(T);
   for (size_t line = 0; line < n; ++line) {
     for (size_t position = std::max(line + 1, n / block * block); position < n; ++position)

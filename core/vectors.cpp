@@ -1,5 +1,5 @@
 // Vector operations with 32-bit integers: the kernels take 64-bit ones.
-#include "core/zelk_core.h"
+#include "core/zelk_core_vectors.h"
 #include "zelk_avx2/level1.h"
 
 // The 32-bit counts of one call, for as long as it lasts.

@@ -11,7 +11,9 @@ ZELK_EXPORT void zelk_core_set_reproducible(int on);
 /* Verbose mode on (non-zero) or off. */
 ZELK_EXPORT void zelk_core_set_verbose(int on);
 
-/* Threads that share a sparse product with a vector. 0: as many as are worth it. */
+/* Shares that a sparse product with a vector is cut into, a thread for each if there are so many. 0: as many as are
+ * worth it on this machine. Sums of products that add up the columns of a matrix depend on this number, on nothing else
+ * about threads. */
 ZELK_EXPORT void zelk_core_set_threads(int threads);
 ZELK_EXPORT int zelk_core_threads(void);
 
@@ -30,6 +32,9 @@ ZELK_EXPORT const char *zelk_core_last_warning(void);
 /* Bad arguments reported so far; the routine that the last one named, and the argument's position. */
 ZELK_EXPORT int64_t zelk_core_errors(void);
 ZELK_EXPORT const char *zelk_core_last_error(int64_t *position);
+
+/* The last line of verbose mode. */
+ZELK_EXPORT const char *zelk_core_last_verbose_line(void);
 
 /* Sets the answer of a processor query for all later calls. -1: the query answers by itself again. */
 enum zelk_core_processor_query {

@@ -26,16 +26,13 @@ namespace zelk::ZELK_WIDTH {
 
 // ---- services ----
 
-// Puts op(matrix) into handle->data_t, in the handle's format, with the indices of every line sorted. Of complex types,
-// conj_values holds the conjugated values after a conjugate transposition. The record itself stays where it is when it
-// is filled again.
+// Sees to it that handle->data_t holds the transposed matrix, in the handle's format, with the indices of every line
+// sorted, and for a conjugate transposition of a complex type its conjugated values in conj_values. What is right stays
+// untouched, so threads may ask at the same time and then read. When it fails, data_t is as it was.
 using sparse_core_transpose = sparse_status(sparse_handle *handle, int32_t operation);
 
 // Replaces the caller's arrays by copies that the handle owns.
 using sparse_core_copy = sparse_status(sparse_handle *handle);
-
-// Brings a compressed matrix into the form where rows_end is rows_start + 1. The last three arguments aren't read.
-using sparse_core_convert = sparse_status(sparse_handle *handle, int32_t operation, index_t rows, index_t cols);
 
 // Prepares a matrix for the hint. An optimizer that declines answers 0 and leaves the hint's result null.
 using sparse_core_optimizer = sparse_status(sparse_handle *, sparse_hint_node *, sparse_opt_workspace *);
@@ -78,7 +75,8 @@ template <class T> using sparse_core_bsr_spmmd = sparse_status(index_t rows, ind
                                                                index_t block_size);
 
 // The upper triangle of op(A)·op(A)ᵀ and of op(A)·B·op(A)ᵀ, given A and its transpose `t`, which is conjugated for
-// complex types. C's arrays are made where they are null; what a failed call has made is released. B is one triangle.
+// complex types. C's arrays are made where they are null; what a failed call has made is released. B is one triangle,
+// whose rows may lie apart, and isn't changed.
 using sparse_core_syrk = sparse_status(int32_t request, int32_t operation, index_t rows, index_t cols,
                                        ZELK_CORE_GROUPS(a, t), index_t c_base, void **c_values, index_t **c_col_indx,
                                        index_t **c_rows_start);
@@ -108,7 +106,6 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alp
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_transpose ZELK_CORE_SPARSE(transposeMatrix);
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_copy ZELK_CORE_SPARSE(copy_sparse_matrix);
-ZELK_CORE_SPARSE_EACH(convert_to_3_arrays_in_place, convert)
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_optimizer ZELK_CORE_SPARSE(optimize_csr_mv),
     ZELK_CORE_SPARSE(optimize_csr_dotmv), ZELK_CORE_SPARSE(optimize_csr_mm), ZELK_CORE_SPARSE(optimize_csr_trsv),

@@ -19,10 +19,10 @@ template <class T> struct csr_matrix {
 // An array whose element `base` is the first one. Null stays null.
 template <class P> P *from_base(P *array, index_t base) { return array ? array - base : nullptr; }
 
-// The transposed matrix in new arrays, with the indices of every line sorted; with conj_values if asked for. False when
-// memory is short, with nothing allocated. Everything but the arrays and the dimensions is left to the caller.
-bool transpose_arrays(int32_t format, int32_t data_type, bool conjugated, const sparse_matrix_data &from,
-                      sparse_matrix_data &to);
+// The transposed matrix in new arrays, with the indices of every line sorted. When it fails, nothing is allocated.
+// Everything but the arrays and the dimensions is left to the caller.
+sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_matrix_data &from,
+                               sparse_matrix_data &to);
 
 // Turns the counts of n lines, from counts[1] on, into positions that start at `base`. False when they don't fit into
 // the index type.

@@ -15,8 +15,9 @@ namespace zelk::ZELK_WIDTH {
 // op(matrix) as a handle stores it, and which of the layouts in its optimization data belong to it.
 struct matrix_form {
   sparse_matrix_data *m; // null: it isn't stored
-  const void *values;
   int which;
+  // A product may be adding the conjugated ones right now, unless there is a layout that was made from them.
+  const void *values() const { return which ? m->conj_values : m->values; }
 };
 
 static matrix_form form_of(const sparse_handle &handle, int32_t operation) {
@@ -24,9 +25,7 @@ static matrix_form form_of(const sparse_handle &handle, int32_t operation) {
   sparse_matrix_data *m = operation == sparse_as_is ? handle.data : handle.data_t;
   if (!m || !m->opt || !m->rows_start || !m->col_indx) return {};
   const bool conjugated = operation == sparse_conjugate_transposed && is_complex_type(handle.data_type);
-  const void *values = conjugated ? m->conj_values : m->values;
-  if (!values) return {};
-  return {m, values, conjugated};
+  return {m, conjugated};
 }
 
 // Calls `work` with a pointer to the values in their type.
@@ -99,7 +98,7 @@ static slice_plan plan_slices(const sparse_matrix_data &m) {
 static void fill_slices(int32_t data_type, const matrix_form &form, sparse_esb_data &esb) {
   const sparse_matrix_data &m = *form.m;
   const int64_t height = esb.slice_height;
-  with_type(data_type, form.values, [&]<class T>(const unaligned<T> *values) {
+  with_type(data_type, form.values(), [&]<class T>(const unaligned<T> *values) {
     T *to = static_cast<T *>(esb.values);
     int64_t at = 0;
     for (index_t s = 0; s < esb.slices; ++s) {
@@ -194,7 +193,7 @@ static int64_t count_diagonals(const sparse_matrix_data &m, int64_t tiles) {
 
 static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_data &dia) {
   const sparse_matrix_data &m = *form.m;
-  with_type(data_type, form.values, [&]<class T>(const unaligned<T> *values) {
+  with_type(data_type, form.values(), [&]<class T>(const unaligned<T> *values) {
     T *to = static_cast<T *>(dia.values);
     int64_t at = 0;
     for (int64_t t = 0; t * tile_rows < m.rows; ++t) {
@@ -262,7 +261,8 @@ sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, boo
   const matrix_form form = form_of(handle, hint.operation);
   const bool may_copy = hint.descr.type == sparse_general && handle.memory_hint == sparse_copy_arrays &&
                         hint.expected_calls >= calls_worth_a_copy;
-  if (form.m && may_copy && ((!with_dot && add_tiles(handle.data_type, form)) || add_slices(handle.data_type, form))) {
+  if (form.m && form.values() && may_copy &&
+      ((!with_dot && add_tiles(handle.data_type, form)) || add_slices(handle.data_type, form))) {
     hint.result = form.m->opt;
     return sparse_success;
   }

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "core/sparse/layouts.h"
-#include "core/threads.h"
+#include "core/team.h"
 #include "core/zelk_core_settings.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
@@ -21,7 +21,7 @@ static int threads_for(const sparse_handle &a) {
   if (n == 0) return 1;
   const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
   const int64_t worth = entries * int64_t(sizeof(index_t) + element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth, 1, std::max(1u, std::thread::hardware_concurrency())));
+  return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
 }
 
 // The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
@@ -30,32 +30,22 @@ struct mv_source {
   bool by_columns;
 };
 
-// Whether optimize made the transposed form, for products. Others leave one behind, too, which may be out of date.
-static bool has_transposed_form(const sparse_handle &a) {
-  if (a.memory_hint != sparse_copy_arrays || !a.data_t || !a.data_t->values) return false;
-  for (const sparse_hint_node *hint = a.hints; hint; hint = hint->next) {
-    const bool symmetric = hint->descr.type == sparse_symmetric || hint->descr.type == sparse_hermitian;
-    if (hint->done && hint->operation != sparse_as_is && !symmetric) return true;
-  }
-  return false;
-}
-
 // The transposed form is taken where it saves the partial vectors.
 static mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
   const bool by_columns = a.format == sparse_csc;
   const bool helps = find_mv_case(by_columns, operation, descr).accumulates() &&
                      !find_mv_case(!by_columns, operation, descr).accumulates();
-  return helps && has_transposed_form(a) ? mv_source{*a.data_t, !by_columns} : mv_source{*a.data, by_columns};
+  return helps && a.has_prepared_data_t && a.data_t->values ? mv_source{*a.data_t, !by_columns}
+                                                            : mv_source{*a.data, by_columns};
 }
 
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
   const int threads = threads_for(a);
-  const bool may_use_layout =
-      descr.type == sparse_general && (operation == sparse_as_is || a.memory_hint == sparse_copy_arrays);
+  const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
-    on_threads(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
+    on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
     return sparse_success;
   }
 
@@ -69,7 +59,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
            alpha, beta, x, to, operation, descr);
   };
   if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
-    on_threads(threads, [&](int thread) { run(thread, y); });
+    on_parts(threads, [&](int thread) { run(thread, y); });
     return sparse_success;
   }
 
@@ -77,11 +67,11 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   void *const block = allocate(size_t(threads) * n * sizeof(T));
   T *const partials = static_cast<T *>(block);
   if (!partials) return sparse_alloc_failed;
-  on_threads(threads, [&](int thread) {
+  on_parts(threads, [&](int thread) {
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
     run(thread, partials + thread * n);
   });
-  on_threads(threads, [&](int thread) {
+  on_parts(threads, [&](int thread) {
     kernels::merge(n * thread / threads, n * (thread + 1) / threads, n, threads, alpha, beta, partials, y);
   });
   zelk_serv_free(block);
@@ -93,7 +83,8 @@ static sparse_status check(int32_t operation, const sparse_handle &a, const spar
   if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
   if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
   if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
-  if (!a.data->values && extent(a.format, *a.data) > 0) return sparse_internal_error;
+  if (lacks(a.format, *a.data, a.data->values) || lacks(a.format, *a.data, a.data->col_indx))
+    return sparse_internal_error;
   return sparse_success;
 }
 

@@ -14,7 +14,8 @@ namespace zelk::ZELK_WIDTH {
 
 template <class T> static bool rows_are_sorted(index_t rows, const csr_matrix<T> &m) {
   for (index_t i = 0; i < rows; ++i) {
-    if (!std::is_sorted(m.col_indx + (m.rows_start[i] - m.base), m.col_indx + (m.rows_end[i] - m.base))) return false;
+    const index_t start = m.rows_start[i], end = std::max(start, m.rows_end[i]);
+    if (!std::is_sorted(m.col_indx + (start - m.base), m.col_indx + (end - m.base))) return false;
   }
   return true;
 }
@@ -55,10 +56,10 @@ template <class T> struct outer_factors {
     from.col_indx = const_cast<index_t *>(right.col_indx);
     from.values = const_cast<T *>(right.values);
     constexpr int32_t type = row_kernels<T>::data_type;
-    if (!transpose_arrays(sparse_csr, type, false, from, turned)) return sparse_alloc_failed;
-    const bool done = transpose_arrays(sparse_csr, type, false, turned, sorted);
+    if (sparse_status status = transpose_arrays(sparse_csr, type, from, turned)) return status;
+    const sparse_status status = transpose_arrays(sparse_csr, type, turned, sorted);
     free_arrays(turned);
-    if (!done) return sparse_alloc_failed;
+    if (status) return status;
     right = {sorted.base, static_cast<const T *>(sorted.values), sorted.col_indx, sorted.rows_start, sorted.rows_end};
     return sparse_success;
   }

@@ -23,9 +23,9 @@ int main() {
     const char *name;
     void (*visit)();
   } const stops[] = {
-      {"Vectors (level-1 BLAS)", tour_level1}, {"Matrix products", tour_gemm},
-      {"Sparse matrices", tour_sparse},        {"Copying, transposing and adding matrices", tour_trans},
-      {"Fourier transforms", tour_transforms},
+#define STOP(visit, name) {name, visit},
+#include "examples/tour/stops.def"
+#undef STOP
   };
   for (const auto &stop : stops) {
     std::printf("%s\n", stop.name);

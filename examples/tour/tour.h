@@ -21,8 +21,6 @@ void show_race(const char *what, double work, const char *unit, const Kernel &ke
   show_speed(what, work, unit, kernel_best, limit_best);
 }
 
-void tour_level1();
-void tour_gemm();
-void tour_sparse();
-void tour_trans();
-void tour_transforms();
+#define STOP(visit, name) void visit();
+#include "examples/tour/stops.def"
+#undef STOP

@@ -1,7 +1,7 @@
 /* What the core library asks of the kernel library as a whole.
  *
  * The library also exports functions of the core library itself, under names of its own or the same ones; they are the
- * lines marked so in src/frame/core_functions.def.
+ * lines marked so in the lists of src/frame/core_functions.
  */
 #ifndef ZELK_AVX2_FRAME_H
 #define ZELK_AVX2_FRAME_H

@@ -132,7 +132,9 @@ typedef void zelk_gemm_packer(const zelk_gemm_matrix *block, zelk_gemm_matrix *p
 /* C := A * B when beta is 0, else C := C + A * B. Alpha and beta have been applied before. */
 typedef void zelk_gemm_multiplier(const void *alpha, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                                   const void *beta, const zelk_gemm_matrix *c, const int64_t *offset);
-/* The whole product; 0 when done. Without `buffers` it makes its own. `problem` is the element type's record. */
+/* The whole product; 0 when done. Without `buffers` it makes its own. `problem` is the element type's record. With
+ * variant 4 `buffers` can't be missing: its a_panel is the packed operand, and its b_panel must have room for n_block
+ * columns of the whole depth, which isn't cut into blocks. */
 typedef int zelk_gemm_driver(void *problem, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c,
                              zelk_gemm_buffers *buffers, const zelk_gemm_kernel_info *info);
 typedef void zelk_gemm_small_path(void *problem, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,

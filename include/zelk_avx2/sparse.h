@@ -6,7 +6,10 @@
  * before the name. Scalars and descriptors are passed by value.
  *
  * Every function here answers with a status. Arguments are checked in the order pointers, values, state of the handle.
- * No function takes a lock: nothing else may use a handle while a call changes it.
+ *
+ * Threads may use one handle at the same time to copy and export it and to multiply with it, transposed or not. All
+ * that changes a handle needs it alone: set_value, update_values, hints and settings, optimize, destroy, and a product
+ * that finalizes it.
  */
 #ifndef ZELK_AVX2_SPARSE_H
 #define ZELK_AVX2_SPARSE_H
@@ -138,9 +141,8 @@ ZELK_SPARSE_EACH(sparse_status, export_bsr, ZELK_SPARSE_EXPORT_BSR)
 ZELK_SPARSE_EACH(sparse_status, set_value, ZELK_SPARSE_SET_VALUE)
 
 /* Replaces all values of a CSR or BSR matrix; `nvalues` is their number, or 0. A handle over the caller's arrays then
- * refers to `values`; one with arrays of its own copies them. They lie as in the array that an export shows, which may
- * have lost the gaps between rows that the caller's had. Hints and what was optimized are dropped. The index lists must
- * be null. */
+ * refers to `values`; one with arrays of its own copies them. They lie as in the array that an export shows. Hints and
+ * what was optimized are dropped. The index lists must be null. */
 #define ZELK_SPARSE_UPDATE_VALUES(I, H, T) (H * handle, I nvalues, const I *indx, const I *indy, T *values)
 ZELK_SPARSE_EACH(sparse_status, update_values, ZELK_SPARSE_UPDATE_VALUES)
 
@@ -167,7 +169,13 @@ ZELK_SPARSE_BOTH(sparse_status, set_sorv_hint, ZELK_SPARSE_SOR_HINT, )
 ZELK_SPARSE_BOTH(sparse_status, set_memory_hint, ZELK_SPARSE_SETTING, )
 ZELK_SPARSE_BOTH(sparse_status, set_qr_hint, ZELK_SPARSE_SETTING, )
 
-/* Prepares the matrix for every hint that is new. What couldn't be prepared runs unprepared. */
+/* Prepares the matrix for every hint that is new. What couldn't be prepared runs unprepared.
+ *
+ * From now on, values change only through set_value and update_values: copies may have been made, and what is written
+ * into the arrays themselves reaches some operations and not others. Before, the caller may write there between calls.
+ *
+ * Rows may be filled up with zeros, which are multiplied by elements of x that the row uses anyway. Where such an
+ * element is infinite, an infinite sum becomes a NaN. */
 ZELK_SPARSE_BOTH(sparse_status, optimize, ZELK_SPARSE_OF_HANDLE, )
 
 /* Not supported, always. */
@@ -184,7 +192,14 @@ ZELK_SPARSE_BOTH(sparse_status, ee_init, ZELK_SPARSE_EE_INIT, )
 
 /* C := op(A)·op(B), in stages (see above). Both matrices are taken as general. A stage that finalizes takes the handle
  * that the count left in *c; every other one puts a new handle there, also when the product then fails.
- * A and B have one element type, and C has A's format. CSR and CSC go together, COO has no products. */
+ * A and B have one element type, and C has A's format. CSR and CSC go together, COO has no products.
+ *
+ * The columns of a row of C aren't sorted. A later stage that fills in the values expects them in the order in which an
+ * earlier one left them, so sort them only when nothing is finalized any more.
+ *
+ * An operand that is needed transposed gets a transposed form, which stays with its handle. Later products compare it
+ * with the matrix, and make it anew when the caller has written into his arrays. An optimized one they take as it is:
+ * set an mv hint for the operation. */
 #define ZELK_SPARSE_SP2M(I, H, T)                                                                                      \
   (int32_t op_a, sparse_descr descr_a, H * a, int32_t op_b, sparse_descr descr_b, H * b, int32_t request, H * *c)
 ZELK_SPARSE_BOTH(sparse_status, sp2m, ZELK_SPARSE_SP2M, )
@@ -212,7 +227,7 @@ ZELK_SPARSE_EACH(sparse_status, update_C_handle_data_for_matmat, ZELK_SPARSE_UPD
 #define ZELK_SPARSE_SYRK(I, H, T) (int32_t op_a, H * a, H * *c)
 ZELK_SPARSE_BOTH(sparse_status, syrk, ZELK_SPARSE_SYRK, )
 /* The upper triangle of op(A)·B·op(A)ᵀ, in stages. B is symmetric or Hermitian and stored as one triangle, or the unit
- * matrix (diagonal and unit; b may be null). A B with separate row ends gets arrays of its own, without gaps. */
+ * matrix (diagonal and unit; b may be null). */
 #define ZELK_SPARSE_SYPR(I, H, T) (int32_t op_a, H * a, H * b, sparse_descr descr_b, H * *c, int32_t request)
 ZELK_SPARSE_BOTH(sparse_status, sypr, ZELK_SPARSE_SYPR, )
 

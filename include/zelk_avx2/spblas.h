@@ -81,7 +81,9 @@ ZELK_BEGIN
 #define ZELK_MVOUT_PAR(T, name) ZELK_SPBLAS_BOTH(name##__mvout_par, ZELK_MVOUT_PAR_ARGS, T)
 #define ZELK_MVOUT_SEQ(T, name) ZELK_SPBLAS_BOTH(name##__mvout_seq, ZELK_MVOUT_SEQ_ARGS, T)
 
-/* These write the elements of their own rows and nothing else, so that calls can share y. Columns may repeat. */
+/* These write the elements of their own rows and nothing else, so that calls can share y. Columns may repeat.
+ * With 32-bit integers dcsr0ng__c and dcsr1ng__f choose the order of their sums by the average length of all m rows:
+ * they read pntre[m - 1], and every share needs the m of the whole matrix. The others don't read m. */
 #define ZELK_CSR_REAL_ROW_PRODUCTS(MEMBER)                                                                             \
   ZELK_SPBLAS_REAL(MEMBER, csr, ng__)                                                                                  \
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, nt)
@@ -120,12 +122,15 @@ ZELK_SPBLAS_BOTH(dcsrsymmvs, ZELK_CSRSYMMVS_ARGS, double)
 
 /* Solves op(A) * x = x0 in place: x holds x0 at first. The triangle is taken with its stored diagonal or with ones. A
  * missing diagonal counts as zero, and divisions by it give infinities and NaNs. nd_n divides alpha * x by the
- * diagonal; the others don't read alpha. */
+ * diagonal; the others don't read alpha.
+ * Where a row stores several diagonal entries, the last one counts for ntln and ntun, and for ttln with base 1; for all
+ * others it is the first. */
 #define ZELK_SVOUT_SEQ_ARGS(I, T)                                                                                      \
   (const I *m, const T *alpha, const T *val, const I *indx, const I *pntrb, const I *pntre, T *x)
 /* The same for the columns `first` to `last`, counted from 1, of a dense matrix with n columns. `coff` shifts the
  * stored columns: it is subtracted from them with base 0 and added to them with base 1. Calls can share b if their
- * columns differ. With base 1, ntun needs rows that are sorted by column and hold their diagonal. */
+ * columns differ. With base 1, ntun needs rows that are sorted by column and hold their diagonal. Of several diagonal
+ * entries the last one counts for ntln, and the first for all others. */
 #define ZELK_SMOUT_PAR_ARGS(I, T)                                                                                      \
   (const I *first, const I *last, const I *m, const I *n, const T *alpha, const T *val, const I *indx, const I *pntrb, \
    const I *pntre, T *b, const I *ldb, const I *coff)

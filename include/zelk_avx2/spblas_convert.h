@@ -74,7 +74,8 @@ ZELK_SPBLAS_BOTH(zelk_internal_zcsrcsc, ZELK_SPBLAS_COLUMNS_ARGS, zelk_complex_d
  *           to diagonals: between -10 and 10 the caller names them in distance and idiag. Otherwise all that hold an
  *           entry are chosen, the fullest first, the lower of equal ones first. Multiples of 10 drop the entries on no
  *           diagonal, else the remainder takes them; it may lie in the matrix's own arrays.
- * info is -1 when work memory was refused, and otherwise left as it was. */
+ * info is -1 when work memory was refused; from diagonals, the row, counted from 1, in which positions grow beyond their
+ * integers. Otherwise it is left as it was. */
 #define ZELK_SPBLAS_DIAGONALS_ARGS(I, T)                                                                               \
   (const I *job, const I *n, T *acsr, I *ja, I *ia, T *adia, const I *lval, I *distance, I *idiag, T *acsr_rem,        \
    I *ja_rem, I *ia_rem, I *info)
@@ -109,10 +110,11 @@ ZELK_SPBLAS_BOTH(zelk_internal_zcsrsky, ZELK_SPBLAS_SKYLINE_ARGS, zelk_complex_d
  *   job[2]  base of jab and iab; with 0 a block's rows are contiguous, else its columns
  *   job[3]  from blocks: 1 drops zeros
  *   job[5]  to blocks: -1 only counts the blocks, into iab[0]; above 0 fills everything; else all but absr
- *           from blocks: 0 fills all but acsr
+ *           from blocks: 0 fills all but acsr, and reads absr only to drop zeros
  * m is the number of rows of the matrix to blocks, and of block rows from them. Blocks lie in the order in which the
  * matrix, row by row, first enters them.
- * info is 0; to blocks, 1 when mblk < 1, 2 when ldabsr < mblk * mblk, -1 when work memory was refused. */
+ * info is 0; to blocks, 1 when mblk < 1, 2 when ldabsr < mblk * mblk, -1 when work memory was refused; from blocks, the
+ * row, counted from 1, in which positions grow beyond their integers. */
 #define ZELK_SPBLAS_BLOCKS_ARGS(I, T)                                                                                  \
   (const I *job, const I *m, const I *mblk, const I *ldabsr, T *acsr, I *ja, I *ia, T *absr, I *jab, I *iab, I *info)
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "simd/reg.h"
 
@@ -9,67 +10,93 @@ namespace zelk {
 
 // ---- single precision: outputs stay in registers while the taps go by ----
 
-// out[t] = the sum of h[taps - 1 - u] * window[u + t] for u = 0 .. taps - 1, for `registers` whole registers, or for
-// the first `count` lanes of one.
-template <class V, int registers> static void outputs(const float *window, const float *h, int64_t taps, float *out) {
+// The outputs at either end see only a part of h: those in front the first taps, those behind the last ones. Sixteen
+// neighbours take the same taps, with zeros outside x for some of them, so that an infinite tap spoils no others.
+enum class place { front, middle, behind };
+static constexpr int together = 16, widest = 64;
+
+// out[t] = the sum of h[taps - 1 - u] * window[u + t] for u = 0 .. taps - 1, for `width` outputs.
+template <place where, int width> static void outputs(const float *window, const float *h, int64_t taps, float *out) {
+  using V = reg<float, std::min(width, 8)>;
+  constexpr int w = lanes<V>, registers = width / w, groups = std::max(width / together, 1), high = registers / groups;
   V sum[registers] = {};
-  for (int64_t u = 0; u < taps; ++u) {
-    const V tap = broadcast<V>(h[taps - 1 - u]);
+  int64_t u = 0;
+  const auto add = [&]<int first, int last>(int64_t end) { // to some of the registers, up to u = end - 1
+    for (; u < end; ++u) {
+      const V tap = broadcast<V>(h[taps - 1 - u]);
 #pragma GCC unroll 8
-    for (int r = 0; r < registers; ++r) sum[r] = fma(tap, load<V>(window + u + r * lanes<V>), sum[r]);
+      for (int r = first; r < last; ++r) sum[r] = fma(tap, load<V>(window + u + r * w), sum[r]);
+    }
+  };
+  [&]<int... g>(std::integer_sequence<int, g...>) {
+    if constexpr (where == place::front)
+      (add.template operator()<(groups - 1 - g) * high, registers>((g + 1) * together), ...);
+    add.template operator()<0, registers>(where == place::behind ? taps - (groups - 1) * together : taps);
+    if constexpr (where == place::behind)
+      (add.template operator()<0, (groups - 1 - g) * high>(taps - (groups - 2 - g) * together), ...);
   }
+  (std::make_integer_sequence<int, groups - 1>{});
 #pragma GCC unroll 8
-  for (int r = 0; r < registers; ++r) store(out + r * lanes<V>, sum[r]);
+  for (int r = 0; r < registers; ++r) store(out + r * w, sum[r]);
 }
-static void last_outputs(const float *window, const float *h, int64_t taps, float *out, int64_t count) {
+// The same for up to three.
+static void few_outputs(const float *window, const float *h, int64_t taps, float *out, int64_t count) {
   using V = reg<float, 4>;
   V sum{};
   for (int64_t u = 0; u < taps; ++u) sum = fma(broadcast<V>(h[taps - 1 - u]), load_part<V>(window + u, count), sum);
   store_part(out, sum, count);
 }
 
-// Covers `count` outputs with blocks, the widest first: eight sums are needed to keep the multipliers busy.
-// at(first, width) says which window and which taps a block takes.
+// Covers `count` outputs with blocks, the widest next to the middle: eight sums are needed to keep the multipliers
+// busy. at(first, width) says which window and which taps a block takes.
 struct taps_of_block {
   const float *window, *h;
   int64_t taps;
 };
-static constexpr int widest = 64;
-
-template <class At> static void all_outputs(float *out, int64_t count, const At &at) {
+template <place where, class At> static void all_outputs(float *out, int64_t count, const At &at) {
   int64_t i = 0;
-  auto blocks = [&](auto v, auto registers) {
-    using V = decltype(v);
-    constexpr int64_t width = registers.value * lanes<V>;
-    for (; count - i >= width; i += width) {
+  const auto blocks = [&]<int width>(int64_t times) {
+    for (; times > 0; --times, i += width) {
       const taps_of_block b = at(i, width);
-      outputs<V, registers.value>(b.window, b.h, b.taps, out + i);
+      outputs<where, width>(b.window, b.h, b.taps, out + i);
     }
   };
-  blocks(reg<float>{}, std::integral_constant<int, widest / 8>{});
-  blocks(reg<float>{}, std::integral_constant<int, 4>{});
-  blocks(reg<float>{}, std::integral_constant<int, 2>{});
-  blocks(reg<float>{}, std::integral_constant<int, 1>{});
-  blocks(reg<float, 4>{}, std::integral_constant<int, 1>{});
-  if (i < count) {
-    const taps_of_block b = at(i, count - i);
-    last_outputs(b.window, b.h, b.taps, out + i, count - i);
+  const auto once = [&]<int... width>(std::integer_sequence<int, width...>) {
+    (blocks.template operator()<width>(count / width % 2), ...);
+  };
+  const auto few = [&] {
+    const int64_t width = count % 4;
+    if (!width) return;
+    const taps_of_block b = at(i, width);
+    few_outputs(b.window, b.h, b.taps, out + i, width);
+    i += width;
+  };
+  if constexpr (where == place::front) {
+    few();
+    once(std::integer_sequence<int, 4, 8, 16, 32>{});
+    blocks.template operator()<widest>(count / widest);
+  } else {
+    blocks.template operator()<widest>(count / widest);
+    once(std::integer_sequence<int, 32, 16, 8, 4>{});
+    few();
   }
 }
 
 void kpx_conv_direct_s(const float *x, int32_t nx, const float *h, int32_t nh, float *out) {
   const int64_t edge = nh - 1; // outputs at either end that see only a part of h
-  // The ends of x with zeros outside it, so that a block may take the same taps for all of its outputs.
+  // The ends of x with zeros outside it, so that neighbours may take the same taps.
   float padded[widest + 256 + widest] = {};
   float *ends = padded + widest;
 
   std::memcpy(ends, x, edge * sizeof(float));
-  all_outputs(out, edge, [=](int64_t first, int64_t width) -> taps_of_block {
+  all_outputs<place::front>(out, edge, [=](int64_t first, int64_t width) -> taps_of_block {
     return {ends - (width - 1), h, first + width};
   });
-  all_outputs(out + edge, nx - edge, [=](int64_t first, int64_t) -> taps_of_block { return {x + first, h, nh}; });
+  all_outputs<place::middle>(out + edge, nx - edge, [=](int64_t first, int64_t) -> taps_of_block {
+    return {x + first, h, nh};
+  });
   std::memcpy(ends, x + nx - edge, edge * sizeof(float));
-  all_outputs(out + nx, edge, [=](int64_t first, int64_t) -> taps_of_block {
+  all_outputs<place::behind>(out + nx, edge, [=](int64_t first, int64_t) -> taps_of_block {
     return {ends + first, h + first + 1, edge - first};
   });
 }

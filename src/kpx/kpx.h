@@ -2,7 +2,8 @@
 //
 // A transform is described by a spec, which is sized, initialised into memory of its caller (or created, which
 // allocates), computed with any number of times, and released. An initialised spec is only read: threads may share it,
-// each with its own work buffer and destination.
+// each with its own work buffer and destination. It points into itself and into the memory behind it, so that a copy
+// of it is no spec, and it must stay where it was initialised.
 //
 // The length chooses the algorithm:
 //   up to 16              straight-line kernels        short/

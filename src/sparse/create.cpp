@@ -9,10 +9,7 @@ static bool known_base(int32_t indexing) { return indexing == 0 || indexing == 1
 
 // The entries of a matrix whose caller gave no number.
 static index_t count_entries(index_t rows, index_t base, const index_t *rows_start, const index_t *rows_end) {
-  if (one_array(rows_start, rows_end)) return rows_end[rows - 1] - base;
-  index_t nnz = 0;
-  for (index_t i = 0; i < rows; ++i) nnz += rows_end[i] - rows_start[i];
-  return nnz;
+  return one_array(rows_start, rows_end) ? rows_end[rows - 1] - base : stored_entries(rows, rows_start, rows_end);
 }
 
 static sparse_status create_bsr(int32_t data_type, sparse_handle **out, int32_t indexing, int32_t block_layout,

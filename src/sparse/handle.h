@@ -58,7 +58,9 @@ struct sparse_dia_data {
 
 struct sparse_solve_data {
   index_t values_changed;
-  index_t dense_block; // 8 or 64: dense diagonal blocks of that order are stored
+  // The matrix's order. With 8 or 64, dense_diag holds the whole matrix as one dense block, by columns. A matrix of
+  // such an order that isn't stored so has 0 here.
+  index_t dense_block;
   union {
     void *dense_diag;
     void *buffers[27];
@@ -95,8 +97,8 @@ struct sparse_index_buffers {
   void *buffers[3];
 };
 
-// The diagonal, its reciprocals, and for BSR the factors of the diagonal blocks with their pivots. An array over rows
-// is read at the row's number as stored, index base included.
+// The diagonal, its reciprocals, and for BSR the factors of the diagonal blocks with their pivots. Arrays over rows
+// begin with the first row, whatever the index base.
 struct sparse_diag_data {
   union {
     struct {
@@ -204,9 +206,13 @@ struct sparse_handle_i8 {
     zelk::ZELK_WIDTH::sparse_matrix_data *data;
     zelk::ZELK_WIDTH::sparse_coo_data *coo;
   };
-  zelk::ZELK_WIDTH::sparse_matrix_data *data_t;      // op(matrix) of the last transposition
+  zelk::ZELK_WIDTH::sparse_matrix_data *data_t;      // the transposed matrix, once somebody needed it
   zelk::ZELK_WIDTH::sparse_matrix_data *data_aux[2]; // the core library's
-  int64_t spare;
+  // Guards data_t and the conjugated values, which products with the handle make when they need them.
+  int32_t lock;
+  // Whether data_t is as optimize made it: then it has all new values, and others only read it. One that a product left
+  // behind may be out of date, since the caller may write into his arrays.
+  int32_t has_prepared_data_t;
   zelk::ZELK_WIDTH::sparse_hint_node *hints;
   zelk::ZELK_WIDTH::sparse_applied_hints applied;
   zelk::ZELK_WIDTH::sparse_qr_data *qr;
@@ -254,6 +260,9 @@ inline index_t lines(int32_t format, const sparse_matrix_data &m) { return forma
 // Positions of the index and value arrays that the lines reach, gaps between them included.
 index_t extent(int32_t format, const sparse_matrix_data &m);
 
+// The entries of all lines, which may share them. -1 when there are more than an index can count.
+index_t stored_entries(index_t lines, const index_t *rows_start, const index_t *rows_end);
+
 // Whether one of a matrix's arrays over the entries is missing. Without entries, none needs to be there.
 inline bool lacks(int32_t format, const sparse_matrix_data &m, const void *array) {
   return !array && extent(format, m) > 0;
@@ -283,6 +292,8 @@ template <class Record> void free_record(Record *&record) {
 sparse_handle *alloc_handle(int32_t data_type);
 // With its side record and empty optimization data.
 sparse_matrix_data *alloc_matrix_data(bool complex);
+// Gives a matrix those of the two that it lacks. False when memory is short.
+bool complete_records(sparse_matrix_data &m, bool complex);
 
 // ---- arrays ----
 
@@ -293,18 +304,31 @@ bool own_arrays(int32_t format, int32_t data_type, sparse_matrix_data &m);
 
 void free_arrays(sparse_matrix_data &m);
 
+// Fills conj_values of a complex matrix. Values that are right stay where they are, for others may be reading them.
+// False when there are no values or memory is short, with the matrix as it was.
+bool conjugate_values(int32_t format, int32_t data_type, sparse_matrix_data &m);
+
+// Holds a handle's lock.
+struct handle_lock {
+  int32_t *const word;
+  explicit handle_lock(sparse_handle &handle) : word(&handle.lock) { zelk_serv_lock(word); }
+  handle_lock(const handle_lock &) = delete;
+  ~handle_lock() { zelk_serv_unlock(word); }
+};
+
 // ---- release: of a record and everything it owns; null does nothing; the pointer is cleared ----
 
 void free_matrix_data(sparse_matrix_data *&m);
 void free_matrix_side(sparse_matrix_side *&side);
+void free_transposed(sparse_handle &handle);
 void free_coo_data(sparse_coo_data *&coo);
 void free_hints(sparse_handle &handle);
 // What was derived from the values has to be refilled before its next use.
 void mark_changed(sparse_matrix_data *m);
 // What an optimizer derived from the values. The records that only need new values stay, marked.
 void drop_value_dependent(sparse_opt_data &opt);
-// Everything the optimizers built for a matrix. The record itself stays.
-void clear_opt_data(sparse_opt_data &opt);
+// Everything that was derived from a matrix and its values. The records themselves stay.
+void clear_prepared(sparse_matrix_data &m);
 // All that was prepared for a compressed matrix, and the hints: for a handle that gets another matrix.
 void drop_prepared(sparse_handle &handle);
 sparse_status destroy_handle(sparse_handle *handle);

@@ -97,7 +97,8 @@ template <class Record> static bool complete(Record *&record) {
 
 static bool complete_records(sparse_handle &handle) {
   if (handle.format == sparse_coo) return complete(handle.coo->indices);
-  return complete(handle.data->opt) && (!handle.data_t || complete(handle.data_t->opt));
+  const bool complex = is_complex_type(handle.data_type);
+  return complete_records(*handle.data, complex) && (!handle.data_t || complete_records(*handle.data_t, complex));
 }
 
 // Arrays of its own, and transposed forms, as far as the hints want them.
@@ -111,7 +112,11 @@ static void complete_forms(sparse_handle &handle) {
   if (handle.memory_hint != sparse_copy_arrays) return;
   for (const sparse_hint_node *node = handle.hints; node; node = node->next) {
     const bool symmetric = node->descr.type == sparse_symmetric || node->descr.type == sparse_hermitian;
-    if (node->operation != sparse_as_is && !symmetric) ZELK_CORE_SPARSE(transposeMatrix)(&handle, node->operation);
+    if (node->operation == sparse_as_is || symmetric) continue;
+    if (ZELK_CORE_SPARSE(transposeMatrix)(&handle, node->operation) == sparse_success)
+      handle.has_prepared_data_t = 1;
+    else if (!handle.has_prepared_data_t)
+      free_transposed(handle); // it may be out of date
   }
 }
 
@@ -132,6 +137,8 @@ static sparse_status optimize(sparse_handle *handle) {
   sparse_index_buffers slots = {};
   sparse_opt_workspace workspace = {&slots, 1};
   if (!complete_records(*handle)) return sparse_alloc_failed;
+  // What the caller has written into his arrays since the last time counts now.
+  handle->has_prepared_data_t = 0;
   if (handle->format != sparse_coo && handle->memory_hint == sparse_copy_arrays) complete_forms(*handle);
   run_optimizers(*handle, workspace);
   for (void *&buffer : slots.buffers) release(buffer);

@@ -14,21 +14,11 @@ struct operand {
   const void *values;
 };
 
-static bool have_products(const sparse_handle &a, const sparse_handle &b) {
+// Whether two matrices can be multiplied by a function for the element type.
+static bool have_products(int32_t data_type, const sparse_handle &a, const sparse_handle &b) {
   const auto by_lines = [](int32_t format) { return format == sparse_csr || format == sparse_csc; };
-  return a.data_type == b.data_type && (a.format == b.format || (by_lines(a.format) && by_lines(b.format)));
-}
-
-// Conjugated values of the matrix as it is stored, made anew: the values may have changed since the last time.
-template <class T> static bool conjugate_values(int32_t format, sparse_matrix_data &m) {
-  if (lacks(format, m, m.values)) return false;
-  const size_t count = extent(format, m);
-  release(m.conj_values);
-  T *conj = static_cast<T *>(allocate(count * sizeof(T)));
-  if (!conj) return false;
-  for (size_t i = 0; i < count; ++i) conj[i] = conjugate(load<T>(static_cast<const T *>(m.values) + i));
-  m.conj_values = conj;
-  return true;
+  return a.data_type == data_type && b.data_type == data_type &&
+         (a.format == b.format || (by_lines(a.format) && by_lines(b.format)));
 }
 
 // Both operands, in A's format. One of CSR and CSC read as the other is the transposed matrix.
@@ -36,10 +26,10 @@ static sparse_status prepare_operands(int32_t op_a, sparse_handle *a, int32_t op
                                       operand &right) {
   const bool mixed = a->format != b->format, complex = is_complex_type(a->data_type);
   const bool b_is_turned = mixed ? op_b == sparse_as_is : op_b != sparse_as_is;
-  // A matrix that can't be transposed is told by its missing data. A and B may be one handle, so nothing is read before
-  // both are ready.
-  if (op_a != sparse_as_is) ZELK_CORE_SPARSE(transposeMatrix)(a, op_a);
-  if (b_is_turned) ZELK_CORE_SPARSE(transposeMatrix)(b, mixed ? int32_t(sparse_transposed) : op_b);
+  // A and B may be one handle, so nothing is read before both are ready.
+  if (op_a != sparse_as_is && ZELK_CORE_SPARSE(transposeMatrix)(a, op_a)) return sparse_internal_error;
+  if (b_is_turned && ZELK_CORE_SPARSE(transposeMatrix)(b, mixed ? int32_t(sparse_transposed) : op_b))
+    return sparse_internal_error;
   const auto dimensions = [](const sparse_handle *h, int32_t op) {
     return op == sparse_as_is ? operand{h->rows, h->cols, nullptr, nullptr}
                               : operand{h->cols, h->rows, nullptr, nullptr};
@@ -55,10 +45,8 @@ static sparse_status prepare_operands(int32_t op_a, sparse_handle *a, int32_t op
   if (left.cols != right.rows) return sparse_invalid_value;
 
   if (complex && mixed && op_b == sparse_conjugate_transposed) {
-    const bool conjugated = a->data_type == sparse_double_complex
-                                ? conjugate_values<zelk_complex_double>(b->format, *b->data)
-                                : conjugate_values<zelk_complex_float>(b->format, *b->data);
-    if (!conjugated) return sparse_alloc_failed;
+    const handle_lock lock(*b);
+    if (!conjugate_values(b->format, b->data_type, *b->data)) return sparse_alloc_failed;
   }
   const auto values = [complex](const operand &x, int32_t op) {
     return complex && op == sparse_conjugate_transposed ? x.data->conj_values : x.data->values;
@@ -177,9 +165,10 @@ static sparse_status lay_out(const sp2m_product &product, bool allocate_arrays, 
   return status;
 }
 
-static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, sparse_handle *b, int32_t request,
-                             sparse_handle *c, bool allocate_arrays) {
-  if (a->format < sparse_csr || a->format > sparse_bsr) return sparse_not_supported;
+static sparse_status do_sp2m(int32_t data_type, int32_t op_a, sparse_handle *a, int32_t op_b, sparse_handle *b,
+                             int32_t request, sparse_handle *c, bool allocate_arrays) {
+  if (!have_products(data_type, *a, *b) || a->format < sparse_csr || a->format > sparse_bsr)
+    return sparse_not_supported;
   operand left, right;
   if (sparse_status status = prepare_operands(op_a, a, op_b, b, left, right)) return status;
   if (!c->data) return sparse_internal_error;
@@ -238,12 +227,12 @@ static sparse_status do_sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, spars
 
 static sparse_status sp2m(int32_t op_a, sparse_handle *a, int32_t op_b, sparse_handle *b, int32_t request,
                           sparse_handle **c) {
-  if (!have_products(*a, *b)) return sparse_not_supported;
+  if (!have_products(a->data_type, *a, *b)) return sparse_not_supported;
   if (!known_type(a->data_type)) return sparse_internal_error;
   if (!continues_count(request)) {
     if (sparse_status status = do_sp2m_allocate_C_handle(a->data_type, a, b, c)) return status;
   }
-  return do_sp2m(op_a, a, op_b, b, request, *c, true);
+  return do_sp2m(a->data_type, op_a, a, op_b, b, request, *c, true);
 }
 
 static sparse_status update_C(const sparse_handle *a, const sparse_handle *b, sparse_handle *c) {
@@ -262,12 +251,13 @@ static sparse_status update_C(const sparse_handle *a, const sparse_handle *b, sp
 
 // ---- a dense result ----
 
-template <class T> static sparse_status spmmd(int32_t op_a, sparse_handle *a, sparse_handle *b, int32_t layout, T *c,
-                                              index_t ldc, sparse_core_spmmd<T> *csr, sparse_core_bsr_spmmd<T> *bsr) {
+template <class T> static sparse_status spmmd(int32_t data_type, int32_t op_a, sparse_handle *a, sparse_handle *b,
+                                              int32_t layout, T *c, index_t ldc, sparse_core_spmmd<T> *csr,
+                                              sparse_core_bsr_spmmd<T> *bsr) {
   if (!a || !b || !c) return sparse_not_initialized;
   if (!known_operation(op_a) || (layout != sparse_row_major && layout != sparse_column_major) || ldc < 0)
     return sparse_invalid_value;
-  if (!have_products(*a, *b) || a->format == sparse_coo) return sparse_not_supported;
+  if (!have_products(data_type, *a, *b) || a->format == sparse_coo) return sparse_not_supported;
   operand left, right;
   if (sparse_status status = prepare_operands(op_a, a, sparse_as_is, b, left, right)) return status;
   if (lack_values(a, left, b, right)) return sparse_internal_error;
@@ -310,13 +300,13 @@ sparse_status ZELK_SPARSE(spmm) ZELK_SPARSE_SPMM(index_t, sparse_handle, ) {
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_do_sp2m) ZELK_SPARSE_SP2M_PRODUCT(index_t, sparse_handle, ) {                     \
     (void)descr_a, (void)descr_b;                                                                                      \
-    return do_sp2m(op_a, a, op_b, b, request, c, allocate_arrays);                                                     \
+    return do_sp2m(data_type, op_a, a, op_b, b, request, c, allocate_arrays);                                          \
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_update_C_handle_data_for_matmat) ZELK_SPARSE_UPDATE_C(index_t, sparse_handle, ) { \
     return update_C(a, b, c);                                                                                          \
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_spmmd) ZELK_SPARSE_SPMMD(index_t, sparse_handle, T) {                             \
-    return spmmd<T>(op_a, a, b, layout, c, ldc, ZELK_CORE_SPARSE(letter##_csr_ng_n_spmmd),                             \
+    return spmmd<T>(data_type, op_a, a, b, layout, c, ldc, ZELK_CORE_SPARSE(letter##_csr_ng_n_spmmd),                  \
                     ZELK_CORE_SPARSE(letter##_bsr_ng_n_spmmd));                                                        \
   }
 

@@ -1,6 +1,7 @@
 // Allocation and release of a handle's records.
 #include <cstring>
 
+#include "simd/element.h"
 #include "sparse/handle.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -33,15 +34,20 @@ bool valid_descr(const sparse_descr &descr) {
 }
 
 index_t extent(int32_t format, const sparse_matrix_data &m) {
-  const index_t n = lines(format, m);
-  if (n == 0) return 0;
-  if (m.three_array) return m.rows_end[n - 1] - m.base;
   // The lines may lie in any order.
   index_t end = m.base;
-  for (index_t i = 0; i < n; ++i) {
+  for (index_t i = 0; i < lines(format, m); ++i) {
     if (m.rows_start[i] < m.rows_end[i] && m.rows_end[i] > end) end = m.rows_end[i];
   }
   return end - m.base;
+}
+
+index_t stored_entries(index_t lines, const index_t *rows_start, const index_t *rows_end) {
+  index_t count = 0;
+  for (index_t i = 0; i < lines; ++i) {
+    if (rows_start[i] < rows_end[i] && __builtin_add_overflow(count, rows_end[i] - rows_start[i], &count)) return -1;
+  }
+  return count;
 }
 
 // Whether an array could be copied, or wasn't there.
@@ -103,6 +109,34 @@ bool own_arrays(int32_t format, int32_t data_type, sparse_matrix_data &m) {
   return false;
 }
 
+template <class T> static bool conjugate_values(size_t count, sparse_matrix_data &m) {
+  const auto *values = anywhere(static_cast<const T *>(m.values));
+  const auto conjugated = [&](size_t i) {
+    const T x = values[i];
+    return T{x.re, -x.im};
+  };
+  const auto is_right = [&](size_t i) {
+    const T want = conjugated(i);
+    return !std::memcmp(static_cast<const T *>(m.conj_values) + i, &want, sizeof(T));
+  };
+  size_t right = 0;
+  while (m.conj_values && right < count && is_right(right)) ++right;
+  if (m.conj_values && right == count) return true;
+  T *conj = static_cast<T *>(allocate(count * sizeof(T)));
+  if (!conj) return false;
+  for (size_t i = 0; i < count; ++i) conj[i] = conjugated(i);
+  release(m.conj_values);
+  m.conj_values = conj;
+  return true;
+}
+
+bool conjugate_values(int32_t format, int32_t data_type, sparse_matrix_data &m) {
+  const size_t count = extent(format, m) * entry_values(m);
+  if (!m.values && count > 0) return false;
+  return data_type == sparse_double_complex ? conjugate_values<zelk_complex_double>(count, m)
+                                            : conjugate_values<zelk_complex_float>(count, m);
+}
+
 sparse_handle *alloc_handle(int32_t data_type) {
   auto *handle = allocate_record<sparse_handle>();
   if (!handle) return nullptr;
@@ -117,30 +151,49 @@ sparse_matrix_data *alloc_matrix_data(bool complex) {
   auto *m = allocate_record<sparse_matrix_data>();
   if (!m) return nullptr;
   m->copyable = 1;
-  m->side = allocate_record<sparse_matrix_side>();
-  if (m->side) {
-    // Readers cope without these three.
-    m->side->owns_diag_arrays = 1;
-    m->side->indices = allocate_record<sparse_index_buffers>();
-    m->side->diag = allocate_record<sparse_diag_data>();
-    if (complex) m->side->diag2 = allocate_record<sparse_diag_data>();
-  }
-  m->opt = allocate_record<sparse_opt_data>();
-  if (!m->side || !m->opt) free_matrix_data(m);
+  if (!complete_records(*m, complex)) free_matrix_data(m);
   if (m) m->owned = 1;
   return m;
 }
 
+bool complete_records(sparse_matrix_data &m, bool complex) {
+  if (!m.side && (m.side = allocate_record<sparse_matrix_side>())) {
+    // Readers cope without these three.
+    m.side->owns_diag_arrays = 1;
+    m.side->indices = allocate_record<sparse_index_buffers>();
+    m.side->diag = allocate_record<sparse_diag_data>();
+    if (complex) m.side->diag2 = allocate_record<sparse_diag_data>();
+  }
+  if (!m.opt) m.opt = allocate_record<sparse_opt_data>();
+  return m.side && m.opt;
+}
+
+// Releases what the side record holds, but not its own records.
+static void clear_side(sparse_matrix_side &side) {
+  const auto clear = [](auto *record, bool owns) {
+    if (!record) return;
+    for (void *&buffer : record->buffers) {
+      if (owns) release(buffer);
+      buffer = nullptr;
+    }
+  };
+  clear(side.indices, true);
+  clear(side.diag, side.owns_diag_arrays == 1);
+  clear(side.diag2, side.owns_diag_arrays == 1);
+}
+
 void free_matrix_side(sparse_matrix_side *&side) {
   if (!side) return;
-  free_record(side->indices);
-  if (side->owns_diag_arrays == 1) {
-    free_record(side->diag);
-    free_record(side->diag2);
-  }
+  clear_side(*side);
+  release(side->indices);
   release(side->diag);
   release(side->diag2);
   release(side);
+}
+
+void free_transposed(sparse_handle &handle) {
+  free_matrix_data(handle.data_t);
+  handle.has_prepared_data_t = 0;
 }
 
 void drop_value_dependent(sparse_opt_data &opt) {
@@ -169,7 +222,7 @@ void mark_changed(sparse_matrix_data *m) {
   if (opt.vectors) opt.vectors->values_changed = 1;
 }
 
-void clear_opt_data(sparse_opt_data &opt) {
+static void clear_opt_data(sparse_opt_data &opt) {
   drop_value_dependent(opt);
   if (opt.kernel) {
     zelk_blas_avx2_zelk_jit_destroy(opt.kernel->kernel);
@@ -181,18 +234,23 @@ void clear_opt_data(sparse_opt_data &opt) {
   opt.ranges = 0;
 }
 
+void clear_prepared(sparse_matrix_data &m) {
+  if (m.opt) clear_opt_data(*m.opt);
+  if (m.side) clear_side(*m.side);
+}
+
 void drop_prepared(sparse_handle &handle) {
-  free_matrix_data(handle.data_t);
+  free_transposed(handle);
   free_hints(handle);
-  if (handle.data->opt) clear_opt_data(*handle.data->opt);
+  clear_prepared(*handle.data);
 }
 
 void free_matrix_data(sparse_matrix_data *&m) {
   if (!m) return;
   if (m->owned && !m->shared) free_arrays(*m);
   release(m->conj_values);
+  clear_prepared(*m);
   free_matrix_side(m->side);
-  if (m->opt) clear_opt_data(*m->opt);
   release(m->opt);
   release(m);
 }
@@ -231,7 +289,7 @@ sparse_status destroy_handle(sparse_handle *handle) {
   } else if (handle->format >= sparse_csr && handle->format <= sparse_bsr) {
     free_matrix_data(handle->data_aux[0]);
     free_matrix_data(handle->data_aux[1]);
-    free_matrix_data(handle->data_t);
+    free_transposed(*handle);
     free_matrix_data(handle->data);
   }
   free_qr(handle->qr, handle->data_type);

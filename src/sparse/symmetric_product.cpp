@@ -30,11 +30,6 @@ static sparse_status multiply_triple(int32_t request, int32_t op, const sparse_h
                           m.block_size);
 }
 
-static sparse_status convert_to_3_arrays(int32_t op, const sparse_handle &a, sparse_handle *b) {
-  static sparse_core_convert *const convert[] = ZELK_CORE_SPARSE_BY_TYPE(convert_to_3_arrays_in_place);
-  return b->data->three_array ? sparse_success : convert[a.data_type](b, op, a.data->rows, a.data->cols);
-}
-
 // op(A)·op(A)ᵀ without B, op(A)·B·op(A)ᵀ with it. *out changes only on success.
 static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, const sparse_descr &descr,
                               int32_t request, sparse_handle **out) {
@@ -43,9 +38,6 @@ static sparse_status multiply(int32_t op, sparse_handle *a, sparse_handle *b, co
   if (ZELK_CORE_SPARSE(transposeMatrix)(a, transposition) != sparse_success) return sparse_internal_error;
   if (b && (!b->data || lacks(b->format, *b->data, b->data->col_indx))) return sparse_internal_error;
   if (b && a->data->block_size != b->data->block_size) return sparse_not_supported;
-  if (b) {
-    if (sparse_status status = convert_to_3_arrays(op, *a, b)) return status;
-  }
 
   sparse_handle *made = nullptr;
   if (continues_count(request)) {

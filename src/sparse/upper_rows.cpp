@@ -1,5 +1,7 @@
 // Rows of the upper triangle of A·B·R and of A·R. Both add multiples of the rows of R to a row of C, from the diagonal
 // on; the columns merge through a marker that holds their position in C.
+#include <algorithm>
+
 #include "rounding/products.h"
 #include "simd/width.h"
 #include "sparse/fill.h"
@@ -73,7 +75,7 @@ template <class T> static segment from_diagonal(const based_csr<T> &r, index_t g
   index_t s = start + skip[g];
   while (s < end && r.col(s) < i) ++s;
   skip[g] = s - start;
-  return {s, end};
+  return {std::min(s, end), end};
 }
 
 template <class T> static void count_sypr(index_t *marker, index_t *mid_cols, index_t *skip, index_t row_begin,

@@ -55,16 +55,16 @@ template <class T> static bool store_value(int32_t format, sparse_matrix_data &m
   return true;
 }
 
-// The copies of the diagonal that solves with an optimized matrix read.
-template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t row, T value) {
+// The copies of the diagonal that solves with an optimized matrix read. Lines count from 0.
+template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t line, T value) {
   T *diagonal = static_cast<T *>(m.side->diag->diagonal), *inverse = static_cast<T *>(m.side->diag->inverse);
   if (!diagonal || !inverse) return false;
-  diagonal[row] = value;
+  diagonal[line] = value;
   // Single complex ones are formed in double with 64-bit indices only.
   using wide = std::conditional_t<wide_index && sizeof(T) == 8, double, long double>;
-  inverse[row] = reciprocal<T, wide>(value);
+  inverse[line] = reciprocal<T, wide>(value);
   const index_t size = m.opt->solve->dense_block;
-  if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[row * (size + 1)] = value;
+  if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[line * (size + 1)] = value;
   return true;
 }
 
@@ -84,7 +84,7 @@ template <class T> static sparse_status set_value(sparse_handle *handle, index_t
   const index_t line = row - m.base;
   const bool in_solves = handle->format == sparse_csr && row == col && line >= 0 && line < m.rows && m.opt &&
                          m.opt->solve && m.side && m.side->diag;
-  if (in_solves && !set_diagonal(m, row, value)) return sparse_invalid_value;
+  if (in_solves && !set_diagonal(m, line, value)) return sparse_invalid_value;
   if (!store_value(handle->format, m, row, col, value) && !in_solves) return sparse_invalid_value;
   if (handle->data_t && handle->data_t->values) store_value(handle->format, *handle->data_t, col, row, value);
   mark_changed(handle->data);
@@ -112,7 +112,7 @@ static sparse_status update_values ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_han
   }
   free_matrix_data(handle->data_aux[0]);
   free_matrix_data(handle->data_aux[1]);
-  free_matrix_data(handle->data_t);
+  free_transposed(*handle);
   free_matrix_side(m.side);
   release(m.conj_values);
   free_hints(*handle);

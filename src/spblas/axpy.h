@@ -1,7 +1,7 @@
 // y := alpha * x + y by the core library, for both integer widths: what a product with the identity comes to.
 #pragma once
 
-#include "core/zelk_core.h"
+#include "core/zelk_core_vectors.h"
 
 namespace zelk {
 

@@ -17,9 +17,11 @@ struct column_block {
 };
 
 // The number of columns to take at a time: what the caller asks for, within reason. The cursors need rows that ascend;
-// where one doesn't, a single block takes all entries in any order.
-template <class T> int64_t block_width(index_t asked, int64_t columns, int64_t rows, const compressed<T> &a) {
-  for (int64_t i = 0; i < rows; ++i) {
+// where one doesn't, a single block takes all entries in any order. Rows that will be sorted before the walk needn't be
+// looked at.
+template <class T>
+int64_t block_width(index_t asked, int64_t columns, int64_t rows, const compressed<T> &a, bool will_ascend = false) {
+  for (int64_t i = 0; i < rows && !will_ascend; ++i) {
     for (int64_t p = a.begin(i) + 1; p < a.end(i); ++p) {
       if (a.indices[p] < a.indices[p - 1]) return std::max<int64_t>(columns, 1);
     }
@@ -48,51 +50,60 @@ template <class T, class Visit> ZELK_INLINE void walk_columns(column_block block
 
 // The columns of a block as the rows of a matrix of their own, each sorted.
 template <class T> struct transposed_block {
-  work<index_t> cursors, counted; // two walks: one counts, one places
+  work<index_t> cursors;
+  work<index_t> counts; // entries in each column of the whole matrix
   work<index_t> starts, columns;
-  work<T> values;
-  int64_t room = 0;
+  work<T> values; // null when they aren't wanted
 
   compressed<T> rows() const { return {values.get(), columns.get(), starts.get()}; }
 };
 
-// These two return 0 or what was refused.
-template <class T>
-index_t start_transposing(transposed_block<T> &to, int64_t width, int64_t rows, const compressed<T> &a) {
+// Obtains all memory that blocks of `width` columns take. Returns 0 or what was refused. The rows may be sorted between
+// this and the first block.
+template <class T> index_t start_transposing(transposed_block<T> &to, int64_t width, int64_t columns, int64_t rows,
+                                             const compressed<T> &a, bool with_values) {
+  columns = std::max<int64_t>(columns, 0);
   to.cursors = cursors_of(rows, a);
-  if (to.cursors) to.counted = cursors_of(rows, a);
-  if (to.counted) to.starts = obtain<index_t>(width + 1);
-  return to.starts ? 0 : refused::work;
-}
+  if (to.cursors) to.counts = obtain<index_t>(columns);
+  if (to.counts) to.starts = obtain<index_t>(width + 1);
+  if (!to.starts) return refused::work;
 
-template <class T> index_t transpose(transposed_block<T> &to, column_block block, int64_t rows, const compressed<T> &a,
-                                     bool with_values, bool conjugated) {
-  const int64_t width = block.last - block.first;
-  auto *starts = anywhere(to.starts.get());
-  count_by_line(width, 1, starts, [&](const auto &visit) { walk_columns(block, rows, a, to.counted.get(), visit); });
-  const int64_t count = starts[width] - 1;
-  if (count > to.room || !to.columns) {
-    to.room = 0;
-    to.columns.reset();
-    to.values.reset();
-    if (!(to.columns = obtain<index_t>(count))) return refused::work;
-    if (with_values && !(to.values = obtain<T>(count))) return refused::values;
-    to.room = count;
-  }
-  index_t *columns = to.columns.get();
-  T *values = to.values.get();
-  place_by_line(
-      width, 1, starts, [&](const auto &visit) { walk_columns(block, rows, a, to.cursors.get(), visit); },
-      [=](int64_t at, int64_t i, int64_t p) {
-        columns[at] = index_t(i + 1);
-        if (with_values) values[at] = a.value(p);
-      });
-  if constexpr (is_complex<T>) {
-    if (with_values && conjugated) {
-      for (int64_t p = 0; p < count; ++p) values[p].im = -values[p].im;
+  index_t *counts = to.counts.get();
+  std::fill_n(counts, columns, 0);
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t p = a.begin(i); p < a.end(i); ++p) {
+      if (const int64_t j = a.index(p); j < columns) ++counts[j];
     }
   }
-  return 0;
+  int64_t room = 0;
+  for (int64_t first = 0; first < columns; first += width) {
+    int64_t count = 0;
+    for (int64_t j = first; j < std::min(first + width, columns); ++j) count += counts[j];
+    room = std::max(room, count);
+  }
+  if (!(to.columns = obtain<index_t>(room))) return refused::work;
+  return with_values && !(to.values = obtain<T>(room)) ? refused::values : 0;
+}
+
+// The next block.
+template <class T> void transpose(transposed_block<T> &to, column_block block, int64_t rows, const compressed<T> &a,
+                                  [[maybe_unused]] bool conjugated) {
+  const int64_t width = block.last - block.first;
+  index_t *starts = to.starts.get(), *columns = to.columns.get();
+  T *values = to.values.get();
+  starts[0] = 1;
+  for (int64_t j = 0; j < width; ++j) starts[j + 1] = starts[j] + to.counts[block.first + j];
+  place_by_line(
+      width, 1, anywhere(starts), [&](const auto &visit) { walk_columns(block, rows, a, to.cursors.get(), visit); },
+      [=](int64_t at, int64_t i, int64_t p) {
+        columns[at] = index_t(i + 1);
+        if (values) values[at] = a.value(p);
+      });
+  if constexpr (is_complex<T>) {
+    if (values && conjugated) {
+      for (int64_t p = 0; p < starts[width] - 1; ++p) values[p].im = -values[p].im;
+    }
+  }
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 
 #include "rounding/products.h"
 #include "storage/csr.h"
@@ -46,6 +47,8 @@ template <class T> struct compressed_writer {
       : values(anywhere(values)), indices(anywhere(indices)), starts(anywhere(starts)), base(base) {
     this->starts[0] = base;
   }
+  // Whether the line's end would be beyond the integers with one more entry.
+  ZELK_INLINE bool is_full() const { return count >= int64_t(std::numeric_limits<index_t>::max()) - base; }
   ZELK_INLINE void add(int64_t index, T value) {
     if (indices) indices[count] = index_t(index + base);
     if (values) values[count] = value;

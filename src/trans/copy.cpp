@@ -1,5 +1,5 @@
 // Copies and transpositions out of place.
-#include "core/zelk_core.h"
+#include "core/zelk_core_trans.h"
 #include "trans/trans.h"
 
 namespace zelk::trans {

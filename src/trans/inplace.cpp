@@ -1,5 +1,5 @@
 // Matrices scaled, respaced and transposed in their own storage, without work memory.
-#include "core/zelk_core.h"
+#include "core/zelk_core_trans.h"
 #include "trans/trans.h"
 
 namespace zelk::trans {

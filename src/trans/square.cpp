@@ -1,5 +1,5 @@
 // Square matrices transposed in place: every tile changes places with its mirror image.
-#include "core/zelk_core.h"
+#include "core/zelk_core_trans.h"
 #include "trans/trans.h"
 
 namespace zelk::trans {

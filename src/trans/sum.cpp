@@ -1,5 +1,6 @@
 // The sum of two matrices as its caller sees it: one operand may be the output, and one may drop out.
 #include "core/zelk_core.h"
+#include "core/zelk_core_trans.h"
 #include "trans/sums.h"
 #include "trans/trans.h"
 

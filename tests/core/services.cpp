@@ -12,6 +12,8 @@
 #include <vector>
 
 #include "core/zelk_core.h"
+#include "core/zelk_core_jit.h"
+#include "core/zelk_core_vectors.h"
 #include "core/zelk_core_settings.h"
 
 TEST(memory, blocks_are_aligned_counted_and_never_null_for_no_bytes) {

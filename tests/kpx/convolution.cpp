@@ -80,6 +80,19 @@ TEST(direct_convolution, rounds_in_its_own_order) {
   ASSERT_EQ(off.values(), expected);
 }
 
+// At the ends up to sixteen neighbours share their taps; no other output minds an infinite one that it doesn't use.
+TEST(direct_convolution, infinite_taps) {
+  const int n = 119, shared = 15;
+  const guarded<float> x(std::vector<float>(n, 1));
+  for (int tap = 0; tap < n; ++tap) {
+    guarded<float> h(x), y(2 * n - 1);
+    h[tap] = INFINITY;
+    kpx_conv_direct_s(x, n, h, n, y);
+    for (int i = 0; i < tap - shared; ++i) ASSERT_EQ(y[i], i + 1) << tap;
+    for (int i = n + tap + shared; i < 2 * n - 1; ++i) ASSERT_EQ(y[i], 2 * n - 1 - i) << tap;
+  }
+}
+
 TYPED_TEST(convolution, reports_what_it_cannot_do) {
   using T = TypeParam;
   std::vector<T> x(1000), y(2000, T(7));

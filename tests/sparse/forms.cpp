@@ -15,6 +15,10 @@ TEST(sparse_forms, transposed) {
     EXPECT_TRUE(dense_of_transposed<T>(handle) == apply(sparse_transposed, a));
     EXPECT_FALSE(handle->data_t->conj_values);
     const sparse_matrix_data *record = handle->data_t;
+    // Threads may read it while others ask for it.
+    const sparse_matrix_data before = *record;
+    EXPECT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_transposed), sparse_success);
+    EXPECT_EQ(std::memcmp(record, &before, sizeof before), 0);
     const index_t lines = how.format == sparse_csc ? record->cols : record->rows;
     for (index_t i = 0; i < lines; ++i) {
       const index_t *indices = record->col_indx - record->base;
@@ -43,47 +47,47 @@ TEST(sparse_forms, arrays_of_its_own) {
   for_all_matrices([](auto element, const storage &how) {
     using T = decltype(element);
     const auto a = sparse_numbers<T>(12, 18, 14);
-    const auto convert = ZELK_CORE_SPARSE(d_convert_to_3_arrays_in_place);
-    for (bool copied_before : {false, true}) {
-      stored_matrix<T> matrix(a, how);
-      if (copied_before) {
-        ASSERT_EQ(ZELK_CORE_SPARSE(copy_sparse_matrix)(matrix.handle), sparse_success);
-        std::fill(matrix.values.begin(), matrix.values.end(), T{});
-        EXPECT_TRUE(dense_of<T>(matrix.handle) == a);
-      }
-      if (how.format == sparse_coo) continue;
-      ASSERT_EQ(convert(matrix.handle, sparse_as_is, 0, 0), sparse_success);
-      EXPECT_TRUE(dense_of<T>(matrix.handle) == a);
-      const sparse_matrix_data &m = *matrix.handle->data;
-      EXPECT_EQ(m.rows_end, m.rows_start + 1);
-      EXPECT_EQ(m.three_array, 1);
-    }
+    stored_matrix<T> matrix(a, how);
+    ASSERT_EQ(ZELK_CORE_SPARSE(copy_sparse_matrix)(matrix.handle), sparse_success);
+    std::fill(matrix.values.begin(), matrix.values.end(), T{});
+    EXPECT_TRUE(dense_of<T>(matrix.handle) == a);
   });
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
 
+// Whatever is refused, the matrix stays as it was, and so does a transposed form that can't be brought up to date.
 TEST(sparse_forms, survive_refused_allocations) {
   using T = zelk_complex_double;
   const auto a = sparse_numbers<T>(12, 18, 15);
-  for (int successes = 0; successes < 12; ++successes) {
-    const int64_t blocks = zelk_core_live_blocks();
-    {
-      stored_matrix<T> matrix(a, {.three_array = false});
-      sparse_handle *handle = matrix.handle;
-      ASSERT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_transposed), sparse_success);
-      zelk_core_fail_allocation(successes);
-      const sparse_status transposed = ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_conjugate_transposed);
-      const sparse_status copied = ZELK_CORE_SPARSE(copy_sparse_matrix)(handle);
-      const sparse_status converted = ZELK_CORE_SPARSE(z_convert_to_3_arrays_in_place)(handle, 10, 0, 0);
-      zelk_core_fail_allocation(-1);
-      EXPECT_EQ(transposed, successes < 4 ? 2 : 0);
-      // A form that couldn't be brought up to date is gone.
-      EXPECT_EQ(handle->data_t == nullptr, successes < 4);
-      EXPECT_EQ(copied, successes >= 4 && successes < 8 ? 2 : 0);
-      EXPECT_EQ(converted, successes >= 8 && successes < 11 ? 2 : 0);
-      EXPECT_TRUE(dense_of<T>(handle) == a);
+  for (const bool changed : {false, true}) {
+    int refused = 0;
+    for (int successes = 0; successes < 12; ++successes) {
+      const int64_t blocks = zelk_core_live_blocks();
+      {
+        stored_matrix<T> matrix(a, {.three_array = false});
+        sparse_handle *handle = matrix.handle;
+        ASSERT_EQ(ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_transposed), sparse_success);
+        if (changed) {
+          for (T &x : matrix.values) x = sum_of(x, x);
+        }
+        const auto now = dense_of<T>(handle);
+        zelk_core_fail_allocation(successes);
+        const sparse_status transposed = ZELK_CORE_SPARSE(transposeMatrix)(handle, sparse_conjugate_transposed);
+        const sparse_status copied = ZELK_CORE_SPARSE(copy_sparse_matrix)(handle);
+        zelk_core_fail_allocation(-1);
+        for (sparse_status status : {transposed, copied}) {
+          EXPECT_TRUE(status == sparse_success || status == sparse_alloc_failed);
+          refused += status != sparse_success;
+        }
+        EXPECT_TRUE(dense_of<T>(handle) == now);
+        const auto form = dense_of_transposed<T>(handle);
+        EXPECT_TRUE(form == apply(sparse_transposed, now) || (transposed && form == apply(sparse_transposed, a)));
+        EXPECT_EQ(handle->data_t->conj_values != nullptr, transposed == sparse_success);
+      }
+      EXPECT_EQ(zelk_core_live_blocks(), blocks);
     }
-    EXPECT_EQ(zelk_core_live_blocks(), blocks);
+    // Row pointers to compare with and conjugated values; three new arrays for new values; four to copy.
+    EXPECT_EQ(refused, changed ? 9 : 6);
   }
 }
 

@@ -1,4 +1,8 @@
 // Products of handles: sparse, in stages, dense, and with the own transpose.
+#include <atomic>
+#include <thread>
+
+#include "core/zelk_core_sparse.h"
 #include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -92,6 +96,102 @@ TEST(sparse_products, see_new_values) {
       EXPECT_TRUE(dense_of<T>(c) == apply(11, a) * apply(op_b, b)) << op_b;
       ZELK_SPARSE(destroy)(c);
     }
+  }
+}
+
+// Neither a matrix nor its transposed form is anything that a caller would have to bring up to date after a product.
+TEST(sparse_products, see_what_the_caller_writes) {
+  using T = zelk_complex_float;
+  const sparse_descr symmetric = {sparse_symmetric, sparse_lower, sparse_non_unit};
+  stored_matrix<T> left(sparse_numbers<T>(10, 10, 38)), middle(sparse_numbers<T>(10, 10, 39), {.three_array = false});
+  stored_matrix<T> by_columns(sparse_numbers<T>(10, 10, 40), {.format = sparse_csc});
+  std::vector<dense_matrix<T>> results[2];
+  for (auto &result : results) {
+    for (int32_t op : {10, 11, 12}) {
+      sparse_handle *c = nullptr;
+      ASSERT_EQ(ZELK_SPARSE(sypr)(op, left.handle, middle.handle, symmetric, &c, 90), sparse_success);
+      result.push_back(dense_of<T>(c));
+      ZELK_SPARSE(destroy)(c);
+      ASSERT_EQ(ZELK_SPARSE(sp2m)(op, general, left.handle, op, general, by_columns.handle, 90, &c), sparse_success);
+      result.push_back(dense_of<T>(c));
+      ZELK_SPARSE(destroy)(c);
+    }
+    for (auto *matrix : {&left, &middle, &by_columns}) {
+      for (T &x : matrix->values) x = sum_of(x, x);
+    }
+  }
+  for (size_t i = 0; i < results[0].size(); ++i) {
+    const float factor = i % 2 ? 4 : 8;
+    for (T &x : results[0][i].elements) x = {factor * x.re, factor * x.im};
+    EXPECT_TRUE(results[0][i] == results[1][i]) << i;
+  }
+}
+
+// A row that ends before it begins is an empty one.
+TEST(sparse_products, of_rows_that_end_before_they_begin) {
+  index_t starts[] = {0, 4, 2, 9'000'000}, ends[] = {2, 0, 4, 4}, columns[] = {3, 0, 2, 1};
+  double values[] = {1, 2, 3, 4};
+  sparse_handle *handle = nullptr, *copy = nullptr, *c = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(d_create_csr)(&handle, 0, 4, 4, starts, ends, columns, values), sparse_success);
+  EXPECT_EQ(handle->data->nnz, 4);
+  const auto a = dense_of<double>(handle);
+  dense_matrix<double> one(4, 4);
+  for (index_t i = 0; i < 4; ++i) one(i, i) = 1;
+  const stored_matrix<double> unit(one);
+  ASSERT_EQ(ZELK_SPARSE(copy)(handle, general, &copy), sparse_success);
+  for (sparse_handle *matrix : {handle, copy}) {
+    EXPECT_TRUE(dense_of<double>(matrix) == a);
+    for (int32_t op : {10, 11, 12}) {
+      const auto left = apply(op, a), square = upper(left * apply(11, left));
+      ASSERT_EQ(ZELK_SPARSE(syrk)(op, matrix, &c), sparse_success);
+      EXPECT_TRUE(dense_of<double>(c) == square) << op;
+      ZELK_SPARSE(destroy)(c);
+      ASSERT_EQ(ZELK_SPARSE(sypr)(op, matrix, unit.handle, {21, 40, 50}, &c, 90), sparse_success);
+      EXPECT_TRUE(dense_of<double>(c) == square) << op;
+      ZELK_SPARSE(destroy)(c);
+      ASSERT_EQ(ZELK_SPARSE(spmm)(op, matrix, matrix, &c), sparse_success);
+      EXPECT_TRUE(dense_of<double>(c) == left * a) << op;
+      ZELK_SPARSE(destroy)(c);
+    }
+    ZELK_SPARSE(destroy)(matrix);
+  }
+}
+
+// Threads may multiply with one handle at the same time, whether it was optimized or not.
+TEST(sparse_products, at_the_same_time) {
+  using T = zelk_complex_double;
+  const auto a = sparse_numbers<T>(60, 60, 41);
+  for (int round = 0; round < 30; ++round) {
+    const stored_matrix<T> matrix(a), by_columns(a, {.format = sparse_csc});
+    if (round % 2) {
+      ZELK_SPARSE(set_mv_hint)(matrix.handle, sparse_transposed, general, 100);
+      ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+    }
+    std::atomic<int> ready{0};
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t) {
+      threads.emplace_back([&, op = t % 2 ? 11 : 12] {
+        const auto left = apply(op, a), want = left * left;
+        dense_matrix<T> x(60, 1), y(60, 1);
+        x.elements = whole_numbers<T>(60);
+        const auto want_y = left * x;
+        const T one = number<T>(1), zero{};
+        ++ready;
+        while (ready < 4) {
+        }
+        for (sparse_handle *b : {matrix.handle, by_columns.handle}) {
+          for (int i = 0; i < 3; ++i) {
+            sparse_handle *c = nullptr;
+            EXPECT_EQ(ZELK_SPARSE(sp2m)(op, general, matrix.handle, op, general, b, 90, &c), sparse_success);
+            EXPECT_TRUE(dense_of<T>(c) == want);
+            ZELK_SPARSE(destroy)(c);
+            ZELK_CORE_SPARSE_MV(op, &one, matrix.handle, general, x.elements.data(), &zero, y.elements.data());
+            EXPECT_TRUE(y == want_y);
+          }
+        }
+      });
+    }
+    for (std::thread &thread : threads) thread.join();
   }
 }
 
@@ -261,6 +361,7 @@ TEST(sparse_products, refuse_bad_arguments) {
   EXPECT_EQ(spmmd(11, left, right, 101, 12), sparse_invalid_value);
   EXPECT_EQ(spmmd(10, coo.handle, coo.handle, 101, 12), sparse_not_supported);
   EXPECT_EQ(spmmd(10, left, single.handle, 101, 12), sparse_not_supported);
+  EXPECT_EQ(spmmd(11, single.handle, single.handle, 101, 12), sparse_not_supported) << "another function's type";
   EXPECT_EQ(spmmd(11, columns_first.handle, columns_first.handle, 101, 12), sparse_not_supported);
 
   const std::pair<sparse_descr, sparse_status> descriptors[] = {

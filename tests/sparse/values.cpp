@@ -57,17 +57,18 @@ TEST(sparse_values, a_new_diagonal_reaches_its_copies) {
   const auto check = [](auto element, int32_t base) {
     using T = decltype(element);
     using R = real_of<T>;
-    dense_matrix<T> a(9, 9);
+    dense_matrix<T> a(8, 8);
     for (index_t i = 0; i < 8; ++i) a(i, i) = make<T>([] { return 1; });
+    const index_t last = 7 + base;
     stored_matrix<T> matrix(a, {.base = base});
     sparse_matrix_data &m = *matrix.handle->data;
     m.opt->solve = allocate_record<sparse_solve_data>();
     const T two = make<T>([] { return 2; });
-    EXPECT_EQ(sparse_api<T>::set_value(matrix.handle, 3, 3, two), sparse_invalid_value) << "without copies";
-    m.side->diag->diagonal = allocate_zeroed(10 * sizeof(T));
-    m.side->diag->inverse = allocate_zeroed(10 * sizeof(T));
+    EXPECT_EQ(sparse_api<T>::set_value(matrix.handle, last, last, two), sparse_invalid_value) << "without copies";
+    m.side->diag->diagonal = allocate_zeroed(8 * sizeof(T));
+    m.side->diag->inverse = allocate_zeroed(8 * sizeof(T));
     m.opt->solve->dense_block = 8;
-    m.opt->solve->dense_diag = allocate_zeroed(10 * 9 * sizeof(T));
+    m.opt->solve->dense_diag = allocate_zeroed(8 * 8 * sizeof(T));
 
     // The square of this value is beyond its range.
     const T large = make<T>([] { return sizeof(R) == 4 ? 0x1p100 : 0x1p700; });
@@ -75,12 +76,12 @@ TEST(sparse_values, a_new_diagonal_reaches_its_copies) {
       const double part = (sizeof(R) == 4 ? 0x1p-100 : 0x1p-700) / parts<T>;
       return sign-- > 0 ? part : -part;
     });
-    EXPECT_EQ(sparse_api<T>::set_value(matrix.handle, 3, 3, large), sparse_success);
-    EXPECT_TRUE(same_bits(static_cast<T *>(m.side->diag->diagonal)[3], large));
-    EXPECT_TRUE(same_bits(static_cast<T *>(m.side->diag->inverse)[3], inverse));
-    EXPECT_TRUE(same_bits(static_cast<T *>(m.opt->solve->dense_diag)[3 * 9], large));
-    EXPECT_TRUE(same_bits(dense_of<T>(matrix.handle)(3 - base, 3 - base), large));
-    EXPECT_EQ(sparse_api<T>::set_value(matrix.handle, 9 + base, 9 + base, two), sparse_invalid_value);
+    EXPECT_EQ(sparse_api<T>::set_value(matrix.handle, last, last, large), sparse_success);
+    EXPECT_TRUE(same_bits(static_cast<T *>(m.side->diag->diagonal)[7], large));
+    EXPECT_TRUE(same_bits(static_cast<T *>(m.side->diag->inverse)[7], inverse));
+    EXPECT_TRUE(same_bits(static_cast<T *>(m.opt->solve->dense_diag)[63], large));
+    EXPECT_TRUE(same_bits(dense_of<T>(matrix.handle)(7, 7), large));
+    EXPECT_EQ(sparse_api<T>::set_value(matrix.handle, last + 1, last + 1, two), sparse_invalid_value);
   };
   for (int32_t base : {0, 1}) {
     check(double{}, base);
@@ -112,6 +113,9 @@ TEST(sparse_values, replace_them_all) {
       EXPECT_EQ(api::update_values(handle, count + 1, nullptr, nullptr, matrix.values.data()), sparse_invalid_value);
       EXPECT_EQ(api::update_values(handle, -1, nullptr, nullptr, matrix.values.data()), sparse_invalid_value);
       EXPECT_TRUE(dense_of<T>(handle) == b);
+      // The records that optimizers fill are there again after the next run.
+      EXPECT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+      EXPECT_TRUE(handle->data->side && handle->data->side->diag && handle->data->opt);
       // One with arrays of its own copies the values.
       EXPECT_EQ(api::update_values(copy, 0, nullptr, nullptr, other.values.data()), sparse_success);
       EXPECT_NE(copy->data->values, other.values.data());

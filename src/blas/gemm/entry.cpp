@@ -1,7 +1,7 @@
 // The entries, and the road that each call takes.
 #include <algorithm>
 
-#include "blas/gemm/framework.h"
+#include "blas/gemm/direct.h"
 #include "blas/gemm/six.h"
 #include "blas/gemm/small/small.h"
 #include "core/zelk_core.h"
@@ -10,7 +10,7 @@ namespace zelk {
 
 namespace {
 
-// packed: the blocked driver, or the small path for a few rows or columns. unpacked: the direct driver.
+// packed: the blocked driver, or the small path for a few rows or columns. unpacked: blocks as they lie.
 enum class road { packed, unpacked, small, six };
 
 template <class T> struct call {
@@ -50,27 +50,28 @@ template <class T> static road choose(const call<T> &x) {
 template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   if (*m < 1 || *n < 1) return;
   const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
-  gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, load<T>(alpha), load<T>(beta));
-  const call<T> x{problem.transa_code == 0, problem.transb_code == 0, *m, *n, *k, problem.alpha, problem.beta};
+  const auto plain = [](char letter) { return (letter & ~0x20) == 'N'; };
+  const call<T> x{plain(*transa), plain(*transb), *m, *n, *k, load<T>(alpha), load<T>(beta)};
+  // Nothing is added and nothing scaled: C stays to the last bit, infinities and all.
+  if (equals(x.beta, 1) && (x.k < 1 || equals(x.alpha, 0))) return;
   const road way = reproducible ? road::packed : choose(x);
   if constexpr (!is_complex<T>) {
-    if (way == road::six) {
-      gemm_six(*n, problem.alpha, a, *lda, b, *ldb, problem.beta, c, *ldc);
-      return;
-    }
+    if (way == road::six) return gemm_six(x.n, x.alpha, a, *lda, b, *ldb, x.beta, c, *ldc);
+    if (way == road::unpacked)
+      return gemm_direct<T>({x.m, x.n, x.k, x.alpha, x.beta, a, *lda, !x.a_plain, b, *ldb, !x.b_plain, c, *ldc});
   }
 
+  gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, x.alpha, x.beta);
   zelk_gemm_matrix a_matrix = gemm_operand(*transa, *m, *k, a, *lda), b_matrix = gemm_operand(*transb, *k, *n, b, *ldb);
   zelk_gemm_matrix c_matrix = gemm_operand('N', *m, *n, c, *ldc);
   c_matrix.flags = 0;
   zelk_gemm_kernel_info info;
   gemm_init_blk_info<T>(&info.blk);
-  if (way == road::unpacked) info.blk.variant = 16;
   gemm_initialize_kernel_info<T>(&problem, &a_matrix, &b_matrix, &info.blk, &info);
 
   const bool thin = !x.a_plain && x.b_plain ? x.m < info.small_m : x.n < info.small_n;
   if (equals(problem.alpha, 0)) {
-    if (!equals(problem.beta, 1)) info.beta_scaler(&c_matrix, &problem.beta);
+    info.beta_scaler(&c_matrix, &problem.beta);
   } else if (way == road::small || (way == road::packed && !reproducible && thin)) {
     info.small_path(&problem, &a_matrix, &b_matrix, &c_matrix);
   } else {

@@ -5,7 +5,7 @@
 
 namespace zelk {
 
-template <class T> static void axpyi(int64_t nz, const T *alpha_at, const T *x, const int64_t *indx, T *y) {
+template <class T> static void axpyi(int64_t nz, const T *alpha_at, const T *x, const unaligned<int64_t> *indx, T *y) {
   using R = real_of<T>;
   using V = reg<R, parts<T>>;
   const factor<T> alpha(alpha_at);
@@ -24,7 +24,7 @@ template <class T> static void axpyi(int64_t nz, const T *alpha_at, const T *x, 
   }
 }
 
-template <class T> static T doti(int64_t nz, const T *x, const int64_t *indx, const T *y) {
+template <class T> static T doti(int64_t nz, const T *x, const unaligned<int64_t> *indx, const T *y) {
   const auto *vx = anywhere(x), *vy = anywhere(y);
   auto product = [=](int64_t i) { return T(vx[i]) * T(vy[indx[i] - 1]); };
   auto block = [=](int64_t i) {
@@ -42,7 +42,7 @@ template <class T> static T doti(int64_t nz, const T *x, const int64_t *indx, co
 }
 
 template <class T, bool conjugated>
-static void complex_doti(T *result, int64_t nz, const T *x, const int64_t *indx, const T *y) {
+static void complex_doti(T *result, int64_t nz, const T *x, const unaligned<int64_t> *indx, const T *y) {
   using R = real_of<T>;
   using V = reg<R, 2>; // real and imaginary sum
   const auto *xs = anywhere(x), *ys = anywhere(y);
@@ -69,20 +69,20 @@ static void complex_doti(T *result, int64_t nz, const T *x, const int64_t *indx,
 }
 
 // Elements move bit for bit.
-template <class T> static void gthr(int64_t nz, const T *y, T *x, const int64_t *indx) {
+template <class T> static void gthr(int64_t nz, const T *y, T *x, const unaligned<int64_t> *indx) {
   for (int64_t k = 0; k < nz; ++k) std::memcpy(x + k, y + (indx[k] - 1), sizeof(T));
 }
-template <class T> static void gthrz(int64_t nz, T *y, T *x, const int64_t *indx) {
+template <class T> static void gthrz(int64_t nz, T *y, T *x, const unaligned<int64_t> *indx) {
   for (int64_t k = 0; k < nz; ++k) {
     std::memcpy(x + k, y + (indx[k] - 1), sizeof(T));
     std::memset(y + (indx[k] - 1), 0, sizeof(T));
   }
 }
-template <class T> static void sctr(int64_t nz, const T *x, const int64_t *indx, T *y) {
+template <class T> static void sctr(int64_t nz, const T *x, const unaligned<int64_t> *indx, T *y) {
   for (int64_t k = 0; k < nz; ++k) std::memcpy(y + (indx[k] - 1), x + k, sizeof(T));
 }
 
-template <class T> static void roti(int64_t nz, T *x, const int64_t *indx, T *y, T c, T s) {
+template <class T> static void roti(int64_t nz, T *x, const unaligned<int64_t> *indx, T *y, T c, T s) {
   if (c == 1 && s == 0) return;
   auto *xs = anywhere(x), *ys = anywhere(y);
   for (int64_t k = 0; k < nz; ++k) {
@@ -95,27 +95,27 @@ template <class T> static void roti(int64_t nz, T *x, const int64_t *indx, T *y,
 } // namespace zelk
 
 #define COMPRESSED(letter, T)                                                                                          \
-  void zelk_blas_avx2_##letter##axpyi ZELK_AXPYI_ARGS(T) { zelk::axpyi(*nz, alpha, x, indx, y); }                      \
-  void zelk_blas_avx2_##letter##gthr ZELK_GTHR_ARGS(T) { zelk::gthr(*nz, y, x, indx); }                                \
-  void zelk_blas_avx2_##letter##gthrz ZELK_GTHRZ_ARGS(T) { zelk::gthrz(*nz, y, x, indx); }                             \
-  void zelk_blas_avx2_##letter##sctr ZELK_SCTR_ARGS(T) { zelk::sctr(*nz, x, indx, y); }
+  void zelk_blas_avx2_##letter##axpyi ZELK_AXPYI_ARGS(T) { zelk::axpyi(*nz, alpha, x, zelk::anywhere(indx), y); }      \
+  void zelk_blas_avx2_##letter##gthr ZELK_GTHR_ARGS(T) { zelk::gthr(*nz, y, x, zelk::anywhere(indx)); }                \
+  void zelk_blas_avx2_##letter##gthrz ZELK_GTHRZ_ARGS(T) { zelk::gthrz(*nz, y, x, zelk::anywhere(indx)); }             \
+  void zelk_blas_avx2_##letter##sctr ZELK_SCTR_ARGS(T) { zelk::sctr(*nz, x, zelk::anywhere(indx), y); }
 COMPRESSED(s, float)
 COMPRESSED(d, double)
 COMPRESSED(c, zelk_complex_float)
 COMPRESSED(z, zelk_complex_double)
 
 #define REAL_COMPRESSED(letter, T)                                                                                     \
-  T zelk_blas_avx2_##letter##doti ZELK_DOTI_ARGS(T) { return zelk::doti(*nz, x, indx, y); }                            \
-  void zelk_blas_avx2_##letter##roti ZELK_ROTI_ARGS(T) { zelk::roti(*nz, x, indx, y, *c, *s); }
+  T zelk_blas_avx2_##letter##doti ZELK_DOTI_ARGS(T) { return zelk::doti(*nz, x, zelk::anywhere(indx), y); }            \
+  void zelk_blas_avx2_##letter##roti ZELK_ROTI_ARGS(T) { zelk::roti(*nz, x, zelk::anywhere(indx), y, *c, *s); }
 REAL_COMPRESSED(s, float)
 REAL_COMPRESSED(d, double)
 
 #define COMPLEX_COMPRESSED(letter, T)                                                                                  \
   void zelk_blas_avx2_##letter##dotci ZELK_COMPLEX_DOTI_ARGS(T) {                                                      \
-    zelk::complex_doti<T, true>(result, *nz, x, indx, y);                                                              \
+    zelk::complex_doti<T, true>(result, *nz, x, zelk::anywhere(indx), y);                                              \
   }                                                                                                                    \
   void zelk_blas_avx2_##letter##dotui ZELK_COMPLEX_DOTI_ARGS(T) {                                                      \
-    zelk::complex_doti<T, false>(result, *nz, x, indx, y);                                                             \
+    zelk::complex_doti<T, false>(result, *nz, x, zelk::anywhere(indx), y);                                             \
   }
 COMPLEX_COMPRESSED(c, zelk_complex_float)
 COMPLEX_COMPRESSED(z, zelk_complex_double)

@@ -49,6 +49,11 @@ template <class T, extremum which> static int64_t position(int64_t n, const T *x
   return found + 1;
 }
 
+template <class T> static real_of<T> cabs1(const T *at) {
+  const T z = load<T>(at);
+  return abs(z.im) + abs(z.re);
+}
+
 } // namespace zelk
 
 #define POSITION(name, T, which)                                                                                       \
@@ -62,5 +67,5 @@ POSITION(zelk_blas_avx2_xidamin, double, smallest)
 POSITION(zelk_blas_avx2_xicamin, zelk_complex_float, smallest)
 POSITION(zelk_blas_avx2_xizamin, zelk_complex_double, smallest)
 
-float zelk_blas_avx2_scabs1(const zelk_complex_float *z) { return zelk::abs(z->im) + zelk::abs(z->re); }
-double zelk_blas_avx2_dcabs1(const zelk_complex_double *z) { return zelk::abs(z->im) + zelk::abs(z->re); }
+float zelk_blas_avx2_scabs1(const zelk_complex_float *z) { return zelk::cabs1(z); }
+double zelk_blas_avx2_dcabs1(const zelk_complex_double *z) { return zelk::cabs1(z); }

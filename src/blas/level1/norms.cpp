@@ -16,7 +16,7 @@ struct squares {
   }
 };
 
-// Any increment, by its magnitude: one sum for the real parts and one for the imaginary ones, elements in order.
+// Other increments, by their magnitude: one sum for the real parts and one for the imaginary ones, elements in order.
 template <class Wide, class T> static Wide strided_squares(int64_t n, const T *x, int64_t incx) {
   const auto *real = anywhere(reinterpret_cast<const real_of<T> *>(x));
   const int64_t step = (incx < 0 ? -incx : incx) * parts<T>;
@@ -30,10 +30,13 @@ template <class Wide, class T> static Wide strided_squares(int64_t n, const T *x
   return sum[0] + sum[1];
 }
 
+// The order of a norm's elements is that of memory, so -1 is as good as 1.
+static bool contiguous(int64_t incx) { return incx == 1 || incx == -1; }
+
 template <class T> static float single_norm(int64_t n, const T *x, int64_t incx) {
   if (n <= 0) return 0;
   double sum =
-      incx == 1
+      contiguous(incx)
           ? sum_in_halves<4, 1, plain_sum<reg<double>>>(n * parts<T>, squares{reinterpret_cast<const float *>(x)}).value
           : strided_squares<double>(n, x, incx);
   return float(__builtin_sqrt(sum));
@@ -46,8 +49,8 @@ template <class T> static __attribute__((noinline)) double extended_norm(int64_t
     long double v = real[i];
     sum.value += v * v;
   };
-  long double sum = incx == 1 ? sum_in_halves<4, 1, plain_sum<long double>>(n * parts<T>, add).value
-                              : strided_squares<long double>(n, x, incx);
+  long double sum = contiguous(incx) ? sum_in_halves<4, 1, plain_sum<long double>>(n * parts<T>, add).value
+                                     : strided_squares<long double>(n, x, incx);
   return double(__builtin_sqrtl(sum));
 }
 

@@ -6,7 +6,8 @@
 namespace zelk {
 
 template <int n, bool scaled, class T> ZELK_INLINE void real_forward(T (&x)[n], T factor);
-template <int n, bool scaled, class T> ZELK_INLINE void real_inverse(T (&x)[n], T factor);
+// `member` is the length of the whole transform, of which this one may be a part.
+template <int n, bool scaled, int member = n, class T> ZELK_INLINE void real_inverse(T (&x)[n], T factor);
 
 // ---- powers of two: the even harmonics are those of a half as long signal ----
 
@@ -46,16 +47,16 @@ template <int n, bool scaled, class T> ZELK_INLINE void power_of_two_forward(T (
   for (int m = 0; m < q; ++m) set_harmonic(x, 4 * m + 1, z[m]);
 }
 
-template <int n, bool scaled, class T> ZELK_INLINE void power_of_two_inverse(T (&x)[n], T factor) {
+template <int n, bool scaled, int member, class T> ZELK_INLINE void power_of_two_inverse(T (&x)[n], T factor) {
   constexpr int h = n / 2, q = n / 4;
-  constexpr bool fused = !(n == 16 && scaled && sizeof(T) == 4); // this one member rounds both products
+  constexpr bool fused = !(member == 16 && scaled && sizeof(T) == 4); // this one member rounds both products
   T u[h];
   cnum<T> z[q];
 #pragma GCC unroll 16
   for (int k = 0; k <= q; ++k) set_harmonic(u, k, harmonic(x, 2 * k));
 #pragma GCC unroll 16
   for (int m = 0; m < q; ++m) z[m] = harmonic(x, 4 * m + 1);
-  real_inverse<h, scaled>(u, factor);
+  real_inverse<h, scaled, member>(u, factor);
   odd_harmonics<q, kpx_dir::inv, scaled>(z, factor);
 #pragma GCC unroll 16
   for (int j = 0; j < q; ++j) {
@@ -189,7 +190,7 @@ template <int n, bool scaled, class T> ZELK_INLINE void real_forward(T (&x)[n], 
   }
 }
 
-template <int n, bool scaled, class T> ZELK_INLINE void real_inverse(T (&x)[n], T factor) {
+template <int n, bool scaled, int member, class T> ZELK_INLINE void real_inverse(T (&x)[n], T factor) {
   if constexpr ((n & (n - 1)) != 0 && scaled) {
 #pragma GCC unroll 16
     for (T &y : x) y = y * factor;
@@ -197,7 +198,7 @@ template <int n, bool scaled, class T> ZELK_INLINE void real_inverse(T (&x)[n], 
   if constexpr (n <= 2)
     real_forward<n, scaled>(x, factor);
   else if constexpr ((n & (n - 1)) == 0)
-    power_of_two_inverse<n, scaled>(x, factor);
+    power_of_two_inverse<n, scaled, member>(x, factor);
   else if constexpr (n == 9)
     nine_inverse(x);
   else if constexpr (n % 2 && n < 15)

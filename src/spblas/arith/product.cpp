@@ -120,7 +120,7 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   *threads = std::min(*threads, std::max<index_t>(*k / std::max<index_t>(*bs, 1), 1)); // as many blocks as asked for
 
   transposed_block<T> block;
-  if ((*info = start_transposing(block, width, *m, left))) return;
+  if ((*info = start_transposing(block, width, *k, *m, left, *request != 1))) return;
   const work<index_t> markers = column_markers(*n, *request);
   if (!markers) {
     *info = refused::work;
@@ -131,7 +131,7 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   const joining how = *request == 0 && (*threads < 4 || *m <= 8000) ? joining::fused : joining::rounded;
   for (int64_t from = 0; from < *k; from += width) {
     const int64_t to = std::min<int64_t>(from + width, *k);
-    if ((*info = transpose(block, {from, to}, *m, left, *request != 1, is_complex<T> && *conj == 1))) return;
+    transpose(block, {from, to}, *m, left, is_complex<T> && *conj == 1);
     const int64_t full = multiply_rows<T>(*request, how, to - from, block.rows(), right, *n, markers.get(),
                                           entries(*request, c, jc, nzmax), starts + from);
     if (full) {

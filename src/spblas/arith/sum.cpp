@@ -106,20 +106,21 @@ template <class T> static void add ZELK_SPBLAS_ADD_ARGS(index_t, T) {
 template <class T> static void add_transposed ZELK_SPBLAS_ADD_TRANSPOSED_ARGS(index_t, T) {
   *info = 0;
   if (*request < 0 || *request > 2) return;
-  if (sorts(*request, *sort, 1)) sort_rows(0, *m, ia, ja, a, 1);
-  if (sorts(*request, *sort, 2)) sort_rows(0, *n, ib, jb, b, 1);
   const compressed<T> first_operand(a, ja, ia), second_operand(b, jb, ib);
-  const int64_t width = sparse_block_rows(*bs, *m, *n, second_operand);
+  const bool sorts_b = sorts(*request, *sort, 2);
+  const int64_t width = sparse_block_rows(*bs, *m, *n, second_operand, sorts_b);
   transposed_block<T> block;
-  if ((*info = start_transposing(block, width, *n, second_operand))) return;
+  if (start_transposing(block, width, *m, *n, second_operand, *request != 1)) { // nothing has changed yet
+    *info = refused::work;
+    return;
+  }
+  if (sorts(*request, *sort, 1)) sort_rows(0, *m, ia, ja, a, 1);
+  if (sorts_b) sort_rows(0, *n, ib, jb, b, 1);
   auto *starts = anywhere(ic);
   if (*request == 0) starts[0] = 1;
   for (int64_t from = 0; from < *m; from += width) {
     const int64_t to = std::min<int64_t>(from + width, *m);
-    if (transpose(block, {from, to}, *n, second_operand, *request != 1, is_double_complex<T> && *conj)) {
-      *info = refused::work;
-      return;
-    }
+    transpose(block, {from, to}, *n, second_operand, is_double_complex<T> && *conj);
     const int64_t full = add_rows<T, beta_first<T, true>>(*request, to - from, first_operand.behind(from), block.rows(),
                                                           *beta, c, jc, starts + from, capacity(*request, nzmax));
     if (full) {

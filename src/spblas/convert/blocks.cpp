@@ -11,7 +11,7 @@ namespace zelk::ZELK_WIDTH {
 template <class T> static void from_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
   const int64_t width = *mblk, stride = *ldabsr;
   const int64_t row_step = job[2] == 0 ? width : 1, column_step = job[2] == 0 ? 1 : width;
-  const bool drops_zeros = job[3] == 1;
+  const bool drops_zeros = job[3] == 1, reads = drops_zeros || job[5];
   const compressed<T> blocks(absr, jab, iab, job[2]);
   *info = 0;
   compressed_writer<T> to(job[5] ? acsr : nullptr, ja, ia, job[1]);
@@ -20,16 +20,36 @@ template <class T> static void from_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
     const int64_t begin = blocks.begin(k), end = blocks.end(k);
     for (int64_t i = 0; i < width; ++i) {
       for (int64_t q = begin; q < end; ++q) {
-        const auto *row = anywhere(absr) + q * stride + i * row_step;
-        const int64_t first_column = blocks.index(q) * width;
+        const int64_t row = q * stride + i * row_step, first_column = blocks.index(q) * width;
         for (int64_t j = 0; j < width; ++j) {
-          const T value = row[j * column_step];
-          if (!(drops_zeros && is_zero(value))) to.add(first_column + j, value);
+          const T value = reads ? anywhere(absr)[row + j * column_step] : T{};
+          if (drops_zeros && is_zero(value)) continue;
+          if (to.is_full()) {
+            *info = index_t(k * width + i + 1);
+            return;
+          }
+          to.add(first_column + j, value);
         }
       }
       to.end_line(k * width + i);
     }
   }
+}
+
+// Calls visit(begin, end) for the positions of lines `first` to `last` - 1. Neighbours whose positions follow on each
+// other, as they do in most matrices, come in one go.
+template <class T, class Visit>
+static void for_positions(const compressed<T> &from, int64_t first, int64_t last, const Visit &visit) {
+  int64_t begin = 0, end = 0;
+  for (int64_t i = first; i < last; ++i) {
+    const csr_row<T> line = from.line(i);
+    if (line.begin != end) {
+      visit(begin, end);
+      begin = line.begin;
+    }
+    end = line.end;
+  }
+  visit(begin, end);
 }
 
 // The greatest of `count` indices, or 0.
@@ -57,10 +77,9 @@ template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
 
   // One item a block column: the last block there, from 1. The matrix may have more block columns than block rows.
   int64_t columns = rows;
-  if (rows) {
-    const int64_t begin = from.begin(0);
-    columns = std::max(rows, greatest(from.indices + begin, from.end(rows - 1) - begin) - from.base + 1);
-  }
+  for_positions(from, 0, rows, [&](int64_t begin, int64_t end) {
+    columns = std::max(columns, greatest(from.indices + begin, end - begin) - from.base + 1);
+  });
   const int64_t block_columns = (columns - 1) / width + 1;
   const work<index_t> last_block = obtain<index_t>(block_columns);
   *info = !last_block ? -1 : stride / width < width ? 2 : 0;
@@ -79,12 +98,14 @@ template <class T> static void to_blocks ZELK_SPBLAS_BLOCKS_ARGS(index_t, T) {
   for (int64_t first = 0, k = 1; first < rows; first += width, ++k) {
     // First the blocks, then their values: in one loop each entry would wait for the one before to be stored.
     const int64_t before = count, last = std::min(first + width, rows);
-    for (int64_t p = from.begin(first), end = from.end(last - 1); p < end; ++p) {
-      const int64_t at = block_of(from.index(p));
-      if (last_block[at] > before) continue;
-      last_block[at] = index_t(++count);
-      if (!counts) block_column[count - 1] = index_t(at + other_base);
-    }
+    for_positions(from, first, last, [&](int64_t begin, int64_t end) {
+      for (int64_t p = begin; p < end; ++p) {
+        const int64_t at = block_of(from.index(p));
+        if (last_block[at] > before) continue;
+        last_block[at] = index_t(++count);
+        if (!counts) block_column[count - 1] = index_t(at + other_base);
+      }
+    });
     if (!counts) starts[k] = index_t(count + other_base);
     if (!fills) continue;
     for (int64_t q = before; q < count; ++q)

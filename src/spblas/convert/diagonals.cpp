@@ -9,7 +9,7 @@
 namespace zelk::ZELK_WIDTH {
 
 template <class T> static void from_diagonals ZELK_SPBLAS_DIAGONALS_ARGS(index_t, T) {
-  (void)acsr_rem, (void)ja_rem, (void)ia_rem, (void)info;
+  (void)acsr_rem, (void)ja_rem, (void)ia_rem;
   const bool keeps_zeros = job[5] != 0;
   const int64_t order = *n, diagonals = *idiag, stride = *lval;
   const auto *offset = anywhere(distance);
@@ -20,7 +20,12 @@ template <class T> static void from_diagonals ZELK_SPBLAS_DIAGONALS_ARGS(index_t
       const int64_t j = i + offset[d];
       if (j < 0 || j >= order) continue;
       const T value = row[d * stride];
-      if (keeps_zeros || !is_zero(value)) to.add(j, value);
+      if (!keeps_zeros && is_zero(value)) continue;
+      if (to.is_full()) {
+        *info = index_t(i + 1);
+        return;
+      }
+      to.add(j, value);
     }
     to.end_line(i);
   }

@@ -9,39 +9,22 @@
 namespace zelk::test {
 
 namespace {
-enum kind { stores, adds, scales };
 struct block {
   int64_t m, n, k;
-  kind how;
+  direct_update how;
   bool operator==(const block &) const = default;
 };
 std::vector<block> seen;
 } // namespace
 
-template <class R, bool a_transposed, bool b_transposed, kind how>
-static void plain_kernel(int64_t m, int64_t n, int64_t k, const R *alpha, const R *a, int64_t lda, const R *b,
-                         int64_t ldb, const R *beta, R *c, int64_t ldc) {
-  seen.push_back({m, n, k, how});
-  for (int64_t j = 0; j < n; ++j) {
-    for (int64_t i = 0; i < m; ++i) {
-      R sum = 0;
-      for (int64_t p = 0; p < k; ++p)
-        sum += a[a_transposed ? p + i * lda : i + p * lda] * b[b_transposed ? j + p * ldb : p + j * ldb];
-      R &to = c[i + j * ldc];
-      to = *alpha * sum + (how == stores ? 0 : how == adds ? to : *beta * to);
-    }
-  }
+template <class R> static void recording_kernel(const direct_product<R> &x) {
+  seen.push_back({x.m, x.n, x.k, x.update});
+  gemm_direct_kernel(x);
 }
-template <class R, bool a, bool b> constexpr gemm_direct_kernels<R> plain_kernels = {
-    plain_kernel<R, a, b, stores>, plain_kernel<R, a, b, adds>, plain_kernel<R, a, b, scales>};
 
-template <class R> static void run(operands<R> &x, R alpha, R beta) {
-  const gemm_direct_kernels<R> kernels[2][2] = {{plain_kernels<R, false, false>, plain_kernels<R, false, true>},
-                                                {plain_kernels<R, true, false>, plain_kernels<R, true, true>}};
-  seen.clear();
-  gemm_direct<R>(
-      gemm_problem_for<R>(&x.transa, &x.transb, alpha, beta), gemm_operand(x.transa, x.m, x.k, x.a.data(), x.lda),
-      gemm_operand(x.transb, x.k, x.n, x.b.data(), x.ldb), gemm_operand('N', x.m, x.n, x.c.data(), x.ldc), kernels);
+template <class R>
+static void run(operands<R> &x, R alpha, R beta, void (*kernel)(const direct_product<R> &) = gemm_direct_kernel<R>) {
+  gemm_direct<R>({x.m, x.n, x.k, alpha, beta, x.a, x.lda, !x.a_plain(), x.b, x.ldb, !x.b_plain(), x.c, x.ldc}, kernel);
 }
 
 template <class R> class direct : public testing::Test {};
@@ -68,15 +51,16 @@ TYPED_TEST(direct, blocks) {
     for (const R beta : {0, 1, 3}) {
       operands<R> x(letters, total(rows), total(cols), total(depths), wholes<R>());
       const std::vector<R> want = x.expected(2, beta);
-      run<R>(x, 2, beta);
+      seen.clear();
+      run<R>(x, 2, beta, recording_kernel);
       EXPECT_TRUE(same_numbers(x.c.values(), want)) << letters << " " << x.m << " " << x.n << " " << x.k;
       std::vector<block> blocks;
-      kind how = beta == 0 ? stores : beta == 1 ? adds : scales;
+      direct_update how = beta == 0 ? direct_update::stores : beta == 1 ? direct_update::adds : direct_update::scales;
       for (int64_t k : depths) {
         for (int64_t m : rows) {
           for (int64_t n : cols) blocks.push_back({m, n, k, how});
         }
-        how = adds;
+        how = direct_update::adds;
       }
       EXPECT_EQ(seen, blocks) << letters << " " << x.m << " " << x.n << " " << x.k;
     }
@@ -92,7 +76,8 @@ TYPED_TEST(direct, no_kernel) {
       std::fill_n(x.a.data(), x.a.size(), R(NAN));
       if (beta == 0) std::fill_n(x.c.data(), x.c.size(), R(NAN));
       const std::vector<R> old = x.c.values();
-      run<R>(x, k ? 0 : 2, beta);
+      seen.clear();
+      run<R>(x, k ? 0 : 2, beta, recording_kernel);
       for (int64_t j = 0; j < x.n; ++j) {
         for (int64_t i = 0; i < x.m; ++i) EXPECT_EQ(x.c[i + j * x.ldc], beta == 0 ? 0 : beta * old[i + j * x.ldc]);
       }
@@ -102,9 +87,98 @@ TYPED_TEST(direct, no_kernel) {
   for (const int64_t n : {10, 11}) {
     operands<R> x("TN", 3, n, 300, wholes<R>());
     const std::vector<R> want = x.expected(2, 3);
-    run<R>(x, 2, 3);
+    seen.clear();
+    run<R>(x, 2, 3, recording_kernel);
     EXPECT_TRUE(same_numbers(x.c.values(), want));
     EXPECT_EQ(seen.empty(), (std::is_same_v<R, float> && n == 10));
+  }
+}
+
+// The contract of one block, element by element.
+template <class R> static void modelled_kernel(const direct_product<R> &x) {
+  const int64_t w = 32 / sizeof(R), rest = x.m % (2 * w);
+  for (int64_t j = 0; j < x.n; ++j) {
+    for (int64_t i = 0; i < x.m; ++i) {
+      const bool high = i < (rest > w ? x.m : x.m - rest);
+      const int64_t width = j < x.n - x.n % 6 ? 6 : x.n % 6;
+      const bool single = high && width > 3, rounds = width < 3;
+      const auto add = [&](R &sum, int64_t p) {
+        const R a = load<R>(x.a + (x.a_transposed ? p + i * x.lda : i + p * x.lda));
+        const R b = load<R>(x.b + (x.b_transposed ? j + p * x.ldb : p + j * x.ldb));
+        sum = rounds ? sum + a * b : std::fma(a, b, sum);
+      };
+      R sum = 0, odd = 0;
+      const int64_t pairs = single ? x.k : x.k / 2 * 2;
+      for (int64_t p = 0; p < pairs; ++p) add(single || p % 2 == 0 ? sum : odd, p);
+      sum += odd;
+      if (pairs < x.k) add(sum, pairs);
+      const R product = x.alpha * sum, old = load<R>(x.c + i + j * x.ldc);
+      store(x.c + i + j * x.ldc, x.update == direct_update::stores ? product
+                                 : x.update == direct_update::adds ? old + product
+                                 : rounds                          ? product + old * x.beta
+                                                                   : std::fma(old, x.beta, product));
+    }
+  }
+}
+
+// NaN in the rows behind a matrix that its leading dimension leaves.
+template <class T> static void poison_gaps(guarded<T> &x, int64_t rows, int64_t ld) {
+  for (int64_t i = 0; i < int64_t(x.size()); ++i) {
+    if (i % ld >= rows) store(x + i, T(NAN));
+  }
+}
+
+TYPED_TEST(direct, bits) {
+  using R = TypeParam;
+  for (const char *letters : {"NN", "NT", "TN", "TT"}) {
+    for (int64_t m = 1; m <= 33; ++m) {
+      for (const int64_t n : {1, 2, 3, 4, 5, 6, 7, 13, 74}) {
+        for (const int64_t k : {1, 2, 7, 17, 300}) {
+          if ((n == 74 || k == 300) && m % 4 != n % 4) continue;
+          const R beta = (m + n + k) % 3 == 0 ? 0 : (m + n + k) % 3 == 1 ? 1 : 0.7;
+          operands<R> x(letters, m, n, k, roughs<R>(), m % 2);
+          poison_gaps(x.a, x.a_plain() ? m : k, x.lda);
+          poison_gaps(x.b, x.b_plain() ? k : n, x.ldb);
+          operands<R> want = x;
+          run<R>(x, R(1.3), beta);
+          run<R>(want, R(1.3), beta, modelled_kernel<R>);
+          ASSERT_TRUE(same_bits(x.c.values(), want.c.values())) << letters << " " << m << " " << n << " " << k;
+        }
+      }
+    }
+  }
+}
+
+// Results worked out by hand that tell the kinds of sums apart. Three registers of rows: the last one stands alone.
+TYPED_TEST(direct, kinds_of_sums) {
+  using R = TypeParam;
+  const R e = std::numeric_limits<R>::epsilon();
+  const int64_t w = 32 / sizeof(R);
+  struct expected {
+    R fused, rounded, chained; // in groups of three columns and more, in others, and in one sum
+  };
+  const struct {
+    std::vector<R> a, b; // the same in every row and column
+    R beta, c;
+    expected want;
+  } cases[] = {
+      {{-(1 + 2 * e)}, {1}, 1 + e, 1 + e, {e * e, 0, e * e}},
+      {{1, e / 2, e / 2, e / 2}, {1, 1, 1, 1}, 0, 0, {1 + e, 1 + e, 1}},
+      {{-1, 0, 1 + e}, {1, 1, 1 - e}, 1, 0, {-e * e, 0, -e * e}},
+  };
+  for (const auto &[a, b, beta, c, want] : cases) {
+    for (const int64_t n : {7, 8, 9, 10}) {
+      operands<R> x("TN", 3 * w, n, a.size(), wholes<R>());
+      for (int64_t i = 0; i < x.m; ++i) std::copy(a.begin(), a.end(), x.a + i * x.lda);
+      for (int64_t j = 0; j < n; ++j) std::copy(b.begin(), b.end(), x.b + j * x.ldb);
+      std::fill_n(x.c.data(), x.c.size(), c);
+      run<R>(x, 1, beta);
+      for (int64_t j = 0; j < n; ++j) {
+        const int64_t width = j < 6 ? 6 : n - 6;
+        for (int64_t i = 0; i < x.m; ++i)
+          EXPECT_EQ(x.c[i + j * x.ldc], width < 3 ? want.rounded : width > 3 && i < 2 * w ? want.chained : want.fused);
+      }
+    }
   }
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "core/zelk_core.h"
+#include "core/zelk_core_gemm.h"
 #include "core/zelk_core_settings.h"
 #include "tests/support/guarded.h"
 #include "tests/support/matrix.h"

@@ -1,4 +1,5 @@
 // The entries: every operation, sizes around the register and cache blocks, all kinds of alpha and beta.
+#include <cmath>
 #include <thread>
 
 #include <xmmintrin.h>
@@ -85,6 +86,10 @@ TYPED_TEST(products, scalars_of_zero_and_empty_operands) {
       const std::vector<T> want = empty.expected(one, three);
       empty.multiply(one, three);
       EXPECT_TRUE(same_numbers(empty.c.values(), want)) << letters << n;
+      empty.c[0] = number<T>(1, INFINITY);
+      const std::vector<T> kept = empty.c.values();
+      empty.multiply(three, one);
+      EXPECT_TRUE(same_bits(empty.c.values(), kept)) << letters << n;
     }
   }
   operands<T> x("NN", 5, 5, 5, wholes<T>());
@@ -179,6 +184,13 @@ template <class T> static void check_infinities() {
         _mm_setcsr(masked);
         EXPECT_EQ(x.c[0], infinity);
         EXPECT_EQ(x.c[m - 1 + (n - 1) * x.ldc], m == 1 || n == 1 ? infinity : k);
+
+        operands<T> y(letters, m, n, k, ones);
+        for (int64_t j = 0; j + 1 < n; ++j) std::fill_n(y.c + j * y.ldc + m, y.ldc - m, T(0)); // not to be scaled
+        _mm_setcsr(masked & ~(_MM_MASK_INVALID | _MM_EXCEPT_MASK));
+        y.multiply(1, infinity);
+        _mm_setcsr(masked);
+        EXPECT_EQ(y.c[m - 1 + (n - 1) * y.ldc], infinity);
       }
     }
   }

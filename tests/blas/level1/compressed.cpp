@@ -7,11 +7,16 @@
 namespace zelk::test {
 
 struct positions {
+  static constexpr int64_t length = 40;
   std::vector<int64_t> indx;
-  int64_t length = 40;
-  explicit positions(int64_t nz) : indx(nz) {
+  guarded<int64_t> passed; // the same, at an odd address
+  explicit positions(int64_t nz) : indx(drawn(nz)), passed(indx, 1) {}
+
+  static std::vector<int64_t> drawn(int64_t nz) {
     random_source random(nz + 1);
-    for (auto &i : indx) i = random.below(length) + 1;
+    std::vector<int64_t> all(nz);
+    for (auto &i : all) i = random.below(length) + 1;
+    return all;
   }
 };
 
@@ -37,15 +42,15 @@ template <class T> void check_moves(const moves<T> &f) {
 
     std::vector<T> want(nz), want_y = full;
     for (int64_t k = 0; k < nz; ++k) want[k] = full[p.indx[k] - 1];
-    f.gthr(&nz, y, x, p.indx.data());
+    f.gthr(&nz, y, x, p.passed);
     EXPECT_TRUE(same_bits(x.values(), want));
 
     for (int64_t k = 0; k < nz; ++k) want[k] = std::exchange(want_y[p.indx[k] - 1], T{});
-    f.gthrz(&nz, y, x, p.indx.data());
+    f.gthrz(&nz, y, x, p.passed);
     EXPECT_TRUE(same_bits(x.values(), want) && same_bits(y.values(), want_y));
 
     for (int64_t k = 0; k < nz; ++k) want_y[p.indx[k] - 1] = values[k];
-    f.sctr(&nz, values.data(), p.indx.data(), y);
+    f.sctr(&nz, values.data(), p.passed, y);
     EXPECT_TRUE(same_bits(y.values(), want_y));
 
     const T alpha = make<T>([v = 0.7]() mutable { return v -= 1; }), zero{};
@@ -53,8 +58,8 @@ template <class T> void check_moves(const moves<T> &f) {
       T &to = want_y[p.indx[k] - 1];
       to = updated(alpha, values[k], to, k);
     }
-    f.axpyi(&nz, &alpha, values.data(), p.indx.data(), y);
-    f.axpyi(&nz, &zero, nans<T>(nz).data(), p.indx.data(), y);
+    f.axpyi(&nz, &alpha, values.data(), p.passed, y);
+    f.axpyi(&nz, &zero, nans<T>(nz).data(), p.passed, y);
     EXPECT_TRUE(same_bits(y.values(), want_y)) << nz;
   }
 }
@@ -83,12 +88,12 @@ template <class T> void check_real(T(*doti) ZELK_DOTI_ARGS(T), void(*roti) ZELK_
       sum += (q[0] + q[2]) + (q[1] + q[3]);
     }
     for (int64_t i = nz - 1; i >= nz / 8 * 8; --i) sum = std::fma(x[i], b(i), sum);
-    EXPECT_EQ(doti(&nz, x.data(), p.indx.data(), y.data()), sum) << nz;
+    EXPECT_EQ(doti(&nz, x.data(), p.passed, y.data()), sum) << nz;
 
     const T c = T(0.6), s = T(0.8), one = 1, zero = 0;
     std::vector<T> rotated_x = x, rotated_y = y;
-    roti(&nz, rotated_x.data(), p.indx.data(), rotated_y.data(), &c, &s);
-    roti(&nz, rotated_x.data(), p.indx.data(), rotated_y.data(), &one, &zero);
+    roti(&nz, rotated_x.data(), p.passed, rotated_y.data(), &c, &s);
+    roti(&nz, rotated_x.data(), p.passed, rotated_y.data(), &one, &zero);
     for (int64_t k = 0; k < nz; ++k) {
       const T old = x[k], t = b(k);
       x[k] = std::fma(s, t, c * old);
@@ -119,7 +124,7 @@ template <class T> void check_complex(void(*dotci) ZELK_COMPLEX_DOTI_ARGS(T), vo
       for (int64_t k = 0; k < whole; ++k) add(lane[k % 4], k);
       T want = sum_of(sum_of(lane[0], lane[2]), sum_of(lane[1], lane[3])), got = nans<T>(1)[0];
       for (int64_t k = whole; k < nz; ++k) add(want, k);
-      (conjugated ? dotci : dotui)(&got, &nz, x.data(), p.indx.data(), y.data());
+      (conjugated ? dotci : dotui)(&got, &nz, x.data(), p.passed, y.data());
       EXPECT_TRUE(got.re == want.re && got.im == want.im) << nz << (conjugated ? " conjugated" : "");
     }
   }

@@ -97,10 +97,10 @@ TEST(extremum, signalling_nan_with_an_increment) {
 }
 
 TEST(extremum, cabs1) {
-  const zelk_complex_double z = {-1.5, 2};
-  const zelk_complex_float c = {-1.5, 2};
-  EXPECT_EQ(zelk_blas_avx2_dcabs1(&z), 3.5);
-  EXPECT_EQ(zelk_blas_avx2_scabs1(&c), 3.5f);
+  const guarded<zelk_complex_double> z({{-1.5, 2}}, 1);
+  const guarded<zelk_complex_float> c({{-1.5, 2}}, 1);
+  EXPECT_EQ(zelk_blas_avx2_dcabs1(z), 3.5);
+  EXPECT_EQ(zelk_blas_avx2_scabs1(c), 3.5f);
 }
 
 } // namespace zelk::test

@@ -93,14 +93,14 @@ template <class T> std::vector<real_of<T>> real_numbers(const std::vector<T> &x)
   return all;
 }
 
-// `row` partial sums of type Wide for increment 1; one for real and one for imaginary parts otherwise.
+// `row` partial sums of type Wide for increments 1 and -1; one for real and one for imaginary parts otherwise.
 template <class Wide, class T> void check_norm(real_of<T>(*norm) ZELK_NORM_ARGS(T), int row) {
   using R = real_of<T>;
   for_vectors<T>([&](int64_t n, T *x, int64_t incx, T *, int64_t, auto lx, auto &) {
     if (incx < 0) std::reverse(lx.begin(), lx.end()); // norms walk forward
     auto r = real_numbers(lx);
     auto add = [&](Wide &sum, int64_t i) { sum += Wide(r[i]) * r[i]; };
-    const Wide sum = sum_in_halves<Wide>(incx == 1 ? row : parts<T>, 1, r.size(), add)[0];
+    const Wide sum = sum_in_halves<Wide>(std::abs(incx) == 1 ? row : parts<T>, 1, r.size(), add)[0];
     EXPECT_EQ(norm(&n, x, &incx), R(std::sqrt(sum)));
   });
 }

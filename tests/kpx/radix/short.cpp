@@ -138,6 +138,24 @@ TYPED_TEST(short_kernels, share_their_last_bits) {
   }
 }
 
+// Real inverse transforms of a power of two round as the unscaled ones do when the factor is 1, but for a single one.
+TYPED_TEST(short_kernels, real_inverse_scaled_by_one) {
+  using T = TypeParam;
+  using K = kpx_small_kernels<T>;
+  for (int order = 2; order <= 5; ++order) {
+    const int n = 1 << order;
+    bool same = true;
+    for (int seed = 1; seed < 20; ++seed) {
+      const std::vector<T> x = rough_numbers<T>(n, seed);
+      std::vector<T> scaled(n), unscaled(n);
+      K::order_r[1][0][order](x.data(), scaled.data(), 1);
+      K::order_r[1][1][order](x.data(), unscaled.data(), 1);
+      same &= scaled == unscaled;
+    }
+    EXPECT_EQ(same, !(sizeof(T) == 4 && n == 16)) << n;
+  }
+}
+
 // ---- the contract of the double kernels on interleaved data, step by step ----
 
 using complex = std::complex<double>;

@@ -193,9 +193,11 @@ TEST(sparse_layouts, go_when_a_product_is_written_anew) {
     ZELK_SPARSE(set_mv_hint)(c, sparse_as_is, general, 100);
     ASSERT_EQ(ZELK_SPARSE(optimize)(c), sparse_success);
     EXPECT_TRUE(bool(prepared_layout(*c, sparse_as_is, false)));
+    c->data->side->diag->diagonal = allocate(1);
     ASSERT_EQ(product(sparse_finalize), sparse_success);
     EXPECT_FALSE(bool(prepared_layout(*c, sparse_as_is, false))) << triple;
     EXPECT_FALSE(c->hints);
+    EXPECT_FALSE(c->data->side->diag->diagonal);
     ZELK_SPARSE(destroy)(c);
   }
 }
@@ -211,12 +213,60 @@ TEST(sparse_layouts, follow_a_new_transposition) {
     ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
     expect_products(*matrix.handle, dense_of<double>(matrix.handle), sparse_transposed, false);
 
-    // With another structure, there is no layout any more.
+    // With another structure, there is no layout any more, nor anything else that was derived from the old one.
+    matrix.handle->data_t->side->indices->buffers[0] = allocate(1);
     std::swap(matrix.indices[0], matrix.indices[1]);
     matrix.indices[0] = matrix.indices[1];
     ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
     EXPECT_FALSE(bool(prepared_layout(*matrix.handle, sparse_transposed, false)));
+    EXPECT_FALSE(matrix.handle->data_t->side->indices->buffers[0]);
   }
+}
+
+// Products of two matrices only read what optimize made, with little memory, too.
+TEST(sparse_layouts, stay_when_others_need_the_transposed_form) {
+  using T = zelk_complex_double;
+  const auto a = even_rows<T>(40, 40, 12, false), stored = apply(sparse_transposed, a);
+  const stored_matrix<T> matrix(stored);
+  sparse_handle *handle = matrix.handle, *c = nullptr;
+  ZELK_SPARSE(set_mv_hint)(handle, sparse_transposed, general, 100);
+  ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+  const sparse_matrix_data *form = handle->data_t;
+  const void *values = form->values;
+  const auto multiply = [&] {
+    const sparse_status status = ZELK_SPARSE(sp2m)(sparse_transposed, general, handle, sparse_conjugate_transposed,
+                                                   general, handle, sparse_full_product, &c);
+    EXPECT_TRUE(status || dense_of<T>(c) == a * apply(sparse_conjugate_transposed, stored));
+    ZELK_SPARSE(destroy)(c);
+    c = nullptr;
+    return status;
+  };
+  for (int successes = 0; successes < 20; ++successes) {
+    zelk_core_fail_allocation(successes);
+    multiply();
+    zelk_core_fail_allocation(-1);
+    EXPECT_TRUE(handle->data_t == form && form->values == values);
+  }
+  EXPECT_EQ(multiply(), sparse_success);
+  expect_products(*handle, stored, sparse_transposed, false);
+}
+
+// Rows that share their entries can have more of them than an index counts.
+TEST(sparse_layouts, leave_what_is_too_large_unprepared) {
+  if (wide_index) GTEST_SKIP() << "nobody has the memory";
+  const index_t n = 65'600; // its square, wrapped, is a small number
+  std::vector<index_t> starts(n, 0), ends(n, n), columns(n);
+  std::vector<float> values(n, 1);
+  for (index_t i = 0; i < n; ++i) columns[i] = i;
+  sparse_handle *handle = nullptr, *c = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(s_create_csr)(&handle, 0, n, n, starts.data(), ends.data(), columns.data(), values.data()), 0);
+  EXPECT_EQ(handle->data->nnz, -1);
+  ZELK_SPARSE(set_mv_hint)(handle, sparse_transposed, general, 100);
+  EXPECT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+  EXPECT_FALSE(handle->data_t);
+  EXPECT_EQ(ZELK_SPARSE(spmm)(sparse_transposed, handle, handle, &c), sparse_internal_error);
+  ZELK_SPARSE(destroy)(c);
+  ZELK_SPARSE(destroy)(handle);
 }
 
 // New values are filled in by whichever of several products comes first.

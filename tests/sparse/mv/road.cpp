@@ -1,4 +1,6 @@
 // The whole road of a matrix that is multiplied with vectors: create, hint, optimize, multiply, change, copy, destroy.
+#include <numeric>
+
 #include "core/zelk_core_sparse.h"
 #include "rounding/products.h"
 #include "tests/sparse/matrices.h"
@@ -188,6 +190,21 @@ TEST(sparse_mv, reports_what_is_missing) {
   EXPECT_EQ(run(coo.handle, sparse_as_is, general), sparse_not_supported);
   EXPECT_EQ(run(blocks.handle, sparse_as_is, general), sparse_not_supported);
   EXPECT_EQ(y, old);
+
+  // Row pointers alone are a matrix, too, but values don't make it one that can be multiplied.
+  std::vector<double> values(30, 1);
+  std::vector<index_t> pointers(31);
+  std::iota(pointers.begin(), pointers.end(), 0);
+  sparse_handle *bare = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(d_create_csr)(&bare, 0, 30, 30, pointers.data(), pointers.data() + 1, nullptr, nullptr), 0);
+  for (const bool has_values : {false, true}) {
+    if (has_values) {
+      EXPECT_EQ(ZELK_SPARSE(d_update_values)(bare, 0, nullptr, nullptr, values.data()), 0);
+    }
+    EXPECT_EQ(run(bare, sparse_as_is, general), sparse_internal_error);
+    EXPECT_EQ(run(bare, sparse_transposed, lower), sparse_internal_error);
+  }
+  ZELK_SPARSE(destroy)(bare);
 
   // Refused memory at every step: the handle stays usable, and nothing is lost.
   const int64_t live = zelk_core_live_blocks();

@@ -80,7 +80,8 @@ template <class T> void expect_sum(bool turned, index_t conj, index_t bs, index_
   const index_t count = want.values.size(), tight = count - 1;
 
   three_arrays<T> x(a), y(b), c(count, m), d(count, m), short_of_one(tight, m);
-  const auto run = [&](three_arrays<T> &to, index_t request, const index_t *nzmax) {
+  const auto run_on = [&](three_arrays<T> &x, three_arrays<T> &y, three_arrays<T> &to, index_t request,
+                          const index_t *nzmax) {
     const index_t first = 5, last = first + m - 1; // arrays begin at the first row, whatever its number
     index_t info = -55;
     if (turned)
@@ -91,6 +92,7 @@ template <class T> void expect_sum(bool turned, index_t conj, index_t bs, index_
                   y.pointers, to.values, to.indices, to.pointers, nzmax, &info);
     return info;
   };
+  const auto run = [&](auto &to, index_t request, const index_t *nzmax) { return run_on(x, y, to, request, nzmax); };
 
   EXPECT_EQ(run(c, 3, nullptr), 0); // no such request
   EXPECT_EQ(c.start(0), -77);
@@ -115,9 +117,13 @@ template <class T> void expect_sum(bool turned, index_t conj, index_t bs, index_
   if (!turned) return;
   int64_t refusals = 0;
   for (index_t info = -1; info != 0; ++refusals) {
+    three_arrays<T> left(a), right(b), to(count, m);
     zelk_core_fail_allocation(refusals);
-    info = run(c, 0, &count);
-    EXPECT_TRUE(info == 0 || info == -1);
+    info = run_on(left, right, to, 0, &count);
+    if (info) {
+      EXPECT_EQ(info, -1);
+      EXPECT_TRUE(left == three_arrays<T>(a) && right == three_arrays<T>(b) && to == three_arrays<T>(count, m));
+    }
     EXPECT_EQ(zelk_core_live_blocks(), 0);
   }
   zelk_core_fail_allocation(-1);

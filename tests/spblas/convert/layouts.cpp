@@ -280,4 +280,49 @@ TYPED_TEST(convert_layouts, blocks_layout_and_refusals) {
   }
 }
 
+// Rows may end before they begin, and positions may lie in no row: such a matrix has the blocks of its other rows.
+TYPED_TEST(convert_layouts, blocks_of_rows_out_of_order) {
+  using T = TypeParam;
+  auto a = with_entries<T>(4, 6, 0, {{0, 0}, {0, 5}, {0, 1}, {0, 4}, {0, 2}, {0, 3}});
+  a.pointers = {4, 2, 3, 6, 5}; // rows 0 and 3 are empty
+  a.indices[0] = a.indices[1] = 1'000'000;
+  const index_t m = 4, width = 2, stride = 4;
+  for (index_t what : {-1, 1}) {
+    three_arrays<T> from(a), blocks(3, 2);
+    guarded<T> values(nans<T>(3 * stride));
+    index_t job[] = {0, 0, 0, 0, 0, what}, info = untouched;
+    zelk<T>.blocks(job, &m, &width, &stride, from.values, from.indices, from.pointers, values, blocks.indices,
+                   blocks.pointers, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(blocks.start(0), what < 0 ? 3 : 0);
+    if (what < 0) continue;
+    EXPECT_EQ(blocks.pointers.values(), (std::vector<index_t>{0, 1, 3}));
+    EXPECT_EQ(blocks.indices.values(), (std::vector<index_t>{0, 2, 1}));
+    const T o{}, *x = a.values.data();
+    EXPECT_TRUE(same_bits(values.values(), {o, o, o, x[2], x[3], o, o, o, x[4], x[5], o, o}));
+  }
+}
+
+// A base near the end of the integers leaves room for few positions: more are refused, and none written.
+TYPED_TEST(convert_layouts, positions_beyond_the_integers) {
+  using T = TypeParam;
+  const index_t n = 2, one = 1, two = 2, four = 4, greatest = std::numeric_limits<index_t>::max();
+  for (index_t room : {3, 4}) {
+    const index_t want = room == 4 ? 0 : 2, base = greatest - room;
+    index_t block = 0, starts[] = {0, 1}, info = 0, job[] = {1, base, 0, 0, 0, 0};
+    std::vector<index_t> columns(room), pointers(3);
+    // Only the structure is asked for, so the blocks may be missing.
+    zelk<T>.blocks(job, &one, &two, &four, nullptr, columns.data(), pointers.data(), nullptr, &block, starts, &info);
+    EXPECT_EQ(info, want);
+
+    std::vector<T> values(room);
+    index_t distance[] = {0, 1, -1}, count = 3;
+    job[5] = 1, info = 0;
+    std::vector<T> diagonals = whole_numbers<T>(6, 1);
+    zelk<T>.diagonals(job, &n, values.data(), columns.data(), pointers.data(), diagonals.data(), &two, distance, &count,
+                      nullptr, nullptr, nullptr, &info);
+    EXPECT_EQ(info, want);
+  }
+}
+
 } // namespace zelk::ZELK_WIDTH::test

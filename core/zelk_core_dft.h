@@ -1,0 +1,71 @@
+/* What the kernels ask of the core library for discrete Fourier transforms. Statuses are those of zelk_avx2/dft.h. */
+#ifndef ZELK_CORE_DFT_H
+#define ZELK_CORE_DFT_H
+
+#include "zelk_avx2/dft.h"
+
+ZELK_BEGIN
+
+/* Fills in all services but the cache's size. */
+ZELK_EXPORT void zelk_dft_fill_services(dfti_services *services);
+
+/* The general backend of each class of descriptors, behind the special ones: takes whatever the core commit takes. */
+ZELK_EXPORT int32_t zelk_dft_commit_node_s_c2c_1d_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_s_c2c_md_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_s_r2c_1d_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_s_r2c_md_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_d_c2c_1d_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_d_c2c_md_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_d_r2c_1d_omp(dfti_node *node);
+ZELK_EXPORT int32_t zelk_dft_commit_node_d_r2c_md_omp(dfti_node *node);
+
+/* Lays out the chain of a prepared descriptor: a node for each internal dimension, with its length and strides, without
+ * kernels. May lower the number of threads. */
+#define ZELK_DFT_MODE_ARGS (dfti_node * node, int32_t thread_mode, void *third, void *fourth)
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_s_c2c_1d ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_s_c2c_md ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_s_r2c_1d ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_s_r2c_md ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_d_c2c_1d ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_d_c2c_md ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_d_r2c_1d ZELK_DFT_MODE_ARGS;
+ZELK_EXPORT int32_t zelk_dft_threaded_mode_definition_d_r2c_md ZELK_DFT_MODE_ARGS;
+
+/* Whole computations on as many threads as the descriptor has, each with a work area of its own; `work` serves one. */
+typedef struct {
+  dfti_node *node;
+} dfti_par_args;
+#define ZELK_DFT_PAR_ARGS (const dfti_par_args *args, void *data, void *work)
+#define ZELK_DFT_PAR_OUT_ARGS (const dfti_par_args *args, void *input, void *output, void *work)
+
+/* Complex data; and real data with a packed spectrum. */
+ZELK_EXPORT int32_t zelk_dft_compute_forward_c_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_z_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_s_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_d_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_c_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_z_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_s_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_d_par ZELK_DFT_PAR_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_c_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_z_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_s_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_d_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_c_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_z_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_s_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_d_out_par ZELK_DFT_PAR_OUT_ARGS;
+
+/* Real data with a complex spectrum; in place, both addresses lie in one array. */
+ZELK_EXPORT int32_t zelk_dft_compute_forward_sc_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_dz_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_cs_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_zd_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_sc_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_forward_dz_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_cs_out_par ZELK_DFT_PAR_OUT_ARGS;
+ZELK_EXPORT int32_t zelk_dft_compute_backward_zd_out_par ZELK_DFT_PAR_OUT_ARGS;
+
+ZELK_END
+
+#endif

@@ -1,0 +1,92 @@
+// The lists of backends. The first that takes a descriptor has it, so special ones stand before general ones.
+#include "dft/backends.h"
+
+#include "core/zelk_core_dft.h"
+
+namespace zelk::dft {
+
+// The core library's, which takes what no other does and runs it on the kernels of the core commit. Settings may have
+// changed since the last commit, whose chain has to go.
+template <int32_t (*core_commit)(dfti_node *)> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  node->uncommit(node);
+  const int32_t status = core_commit(node);
+  if (!status) node->bkd = record;
+  return status;
+}
+template <int32_t (*core_commit)(dfti_node *)>
+static constexpr dfti_bkd general = {commit<core_commit>, nullptr, nullptr};
+
+template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
+    // powers of two
+    &backends<T>::c1d_mixed_radix,
+    // 96 points
+    // 168 points
+    // batches of long transforms
+    // split storage, several batches
+    // split storage, one batch
+    // short ones
+    &general<core_commit>,
+    // any length
+    // any length, one transform
+    nullptr};
+
+template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
+    // small cubes
+    // small squares
+    // two dimensions
+    // single precision, two dimensions
+    // three dimensions
+    // four dimensions
+    // split storage, more dimensions
+    // split storage, several batches
+    // split storage, one batch
+    &general<core_commit>, nullptr};
+
+template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
+    // short ones
+    // long ones of even length
+    // batches of short ones
+    &general<core_commit>,
+    // any length
+    // any length, one transform
+    nullptr};
+
+template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
+    // small cubes
+    // small squares
+    // three dimensions
+    // two dimensions of even length
+    // batches of small planes
+    &general<core_commit>, nullptr};
+
+} // namespace zelk::dft
+
+// A class: its letter, precision, domain, rank and list.
+#define CLASS_1D(name, T, precision, domain, list, core_commit)                                                        \
+  int32_t zelk_dft_avx2_dfti_create_##name ZELK_DFT_CREATE_1D_ARGS {                                                   \
+    const int32_t status = zelk_dft_avx2_dfti_create_node(handle, precision, domain, 1, &length, arena);               \
+    if (!status) (*handle)->bkdlist = zelk::dft::list<T, core_commit>;                                                 \
+    return status;                                                                                                     \
+  }                                                                                                                    \
+  SET_LIST(name, T, list, core_commit)
+#define CLASS_MD(name, T, precision, domain, list, core_commit)                                                        \
+  int32_t zelk_dft_avx2_dfti_create_##name ZELK_DFT_CREATE_MD_ARGS {                                                   \
+    const int32_t status = zelk_dft_avx2_dfti_create_node(handle, precision, domain, rank, lengths, arena);            \
+    if (!status) (*handle)->bkdlist = zelk::dft::list<T, core_commit>;                                                 \
+    return status;                                                                                                     \
+  }                                                                                                                    \
+  SET_LIST(name, T, list, core_commit)
+#define SET_LIST(name, T, list, core_commit)                                                                           \
+  dfti_node *zelk_dft_avx2_dfti_set_bkdlist_##name(dfti_node **handle) {                                               \
+    (*handle)->bkdlist = zelk::dft::list<T, core_commit>;                                                              \
+    return *handle;                                                                                                    \
+  }
+
+CLASS_1D(sc1d, float, DFT_SINGLE, DFT_COMPLEX, c1d, zelk_dft_commit_node_s_c2c_1d_omp)
+CLASS_MD(scmd, float, DFT_SINGLE, DFT_COMPLEX, cmd, zelk_dft_commit_node_s_c2c_md_omp)
+CLASS_1D(sr1d, float, DFT_SINGLE, DFT_REAL, r1d, zelk_dft_commit_node_s_r2c_1d_omp)
+CLASS_MD(srmd, float, DFT_SINGLE, DFT_REAL, rmd, zelk_dft_commit_node_s_r2c_md_omp)
+CLASS_1D(dc1d, double, DFT_DOUBLE, DFT_COMPLEX, c1d, zelk_dft_commit_node_d_c2c_1d_omp)
+CLASS_MD(dcmd, double, DFT_DOUBLE, DFT_COMPLEX, cmd, zelk_dft_commit_node_d_c2c_md_omp)
+CLASS_1D(dr1d, double, DFT_DOUBLE, DFT_REAL, r1d, zelk_dft_commit_node_d_r2c_1d_omp)
+CLASS_MD(drmd, double, DFT_DOUBLE, DFT_REAL, rmd, zelk_dft_commit_node_d_r2c_md_omp)
