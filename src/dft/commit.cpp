@@ -5,6 +5,7 @@
 #include "core/zelk_core_dft.h"
 #include "dft/codelets/codelets.h"
 #include "dft/compute.h"
+#include "dft/drivers/complex.h"
 #include "dft/engine.h"
 #include "dft/node.h"
 
@@ -53,8 +54,8 @@ static void set_planes(dfti_node *top) {
     top->dft2d_c.in_place = zelk_dft_avx2_xcdft2d;
     top->dft2d_z.in_place = zelk_dft_avx2_xzdft2d;
   } else {
-    top->dft2d_c.out = zelk_dft_avx2_xcdft2d_out;
-    top->dft2d_z.out = zelk_dft_avx2_xzdft2d_out;
+    top->dft2d_c.out = xcdft2d_out;
+    top->dft2d_z.out = xzdft2d_out;
   }
 }
 
