@@ -15,8 +15,7 @@ struct complex_ways {
 };
 template <class T, kpx_dir dir> static constexpr complex_ways ways = {};
 #define WAYS(T, dir, t, direction)                                                                                     \
-  template <>                                                                                                          \
-  constexpr complex_ways ways<T, kpx_dir::dir> = {                                                                     \
+  template <> constexpr complex_ways ways<T, kpx_dir::dir> = {                                                         \
       zelk_dft_avx2_x##t##direction, zelk_dft_avx2_x##t##direction##_out, zelk_dft_compute_##direction##_##t##_par,    \
       zelk_dft_compute_##direction##_##t##_out_par};
 WAYS(float, fwd, c, forward)

@@ -11,10 +11,14 @@ namespace zelk::dft {
 
 int32_t status_of(kpx_status status) {
   switch (status) {
-  case KPX_OK: return DFT_OK;
-  case KPX_OUT_OF_MEMORY: return DFT_NO_MEMORY;
-  case KPX_NULL_POINTER: return DFT_INVALID;
-  default: return DFT_FAILED;
+  case KPX_OK:
+    return DFT_OK;
+  case KPX_OUT_OF_MEMORY:
+    return DFT_NO_MEMORY;
+  case KPX_NULL_POINTER:
+    return DFT_INVALID;
+  default:
+    return DFT_FAILED;
   }
 }
 
@@ -132,8 +136,8 @@ template <class T> static bool set_real_transforms(dfti_node *node) {
 
 template <class T> static int32_t transform_real_forward(const void *input, void *output, dfti_node *node, void *work) {
   T *const y = static_cast<T *>(output);
-  const int32_t status = real_transform<T>(node, kpx_dir::fwd)(static_cast<const T *>(input), y,
-                                                               spec_of<T, kpx_data::real>(node), work);
+  const int32_t status =
+      real_transform<T>(node, kpx_dir::fwd)(static_cast<const T *>(input), y, spec_of<T, kpx_data::real>(node), work);
   if (status) return status_of(kpx_status(status));
   const T factor = scale_of<T, kpx_dir::fwd>(node);
   if (factor != 1) scale(y, node->length + has_whole_spectrum(node), factor);

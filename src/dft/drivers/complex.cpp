@@ -47,8 +47,8 @@ template <class T> struct passes {
     line_axes rows, columns;
     for (line_axes *all : {&rows, &columns}) all->add(batch.count, batch.apart.from, batch.apart.to);
     rows.add(next->length, second.from, second.to);
-    int32_t status = run_grid(buffer, {kernel1, node, work}, rows, line(input, first.from, node),
-                              line(output, first.to, node));
+    int32_t status =
+        run_grid(buffer, {kernel1, node, work}, rows, line(input, first.from, node), line(output, first.to, node));
     if (status || next->length < 2) return status;
     columns = {};
     columns.add(batch.count, batch.apart.to);
@@ -63,8 +63,8 @@ template <class T> struct passes {
       return plane(input, output, strides_of(top, data), strides_of(last, data), kernel1, kernel2, top);
     const strides apart = strides_of(last, data);
     for (int64_t i = 0; i < range; ++i) {
-      const int32_t status = planes(input + i * apart.from, output + i * apart.to, last->prev, last->prev->length,
-                                    kernel1, kernel2, top);
+      const int32_t status =
+          planes(input + i * apart.from, output + i * apart.to, last->prev, last->prev->length, kernel1, kernel2, top);
       if (status) return status;
     }
     return DFT_OK;
@@ -89,13 +89,11 @@ dfti_node *last_of(dfti_node *node) {
   return node;
 }
 
-// ---- drivers. R is the type of the parts, T that of complex elements ----
+// ---- drivers ----
 
-template <class R> using pair_type = std::conditional_t<sizeof(R) == 4, zelk_complex_float, zelk_complex_double>;
-
-template <class R>
-int32_t transform_split(dfti_node *node, const dfti_split &input, const dfti_split &output, int64_t count, strides step,
-                        strides distance, dfti_kernel *kernel, void *work) {
+template <class R> int32_t transform_split(dfti_node *node, const dfti_split &input, const dfti_split &output,
+                                           int64_t count, strides step, strides distance, dfti_kernel *kernel,
+                                           void *work) {
   if (node->internal_rank != 1) return DFT_UNSUPPORTED;
   line_buffer buffer;
   return run_lines(buffer, {kernel, node, work, true}, count,
@@ -105,7 +103,7 @@ int32_t transform_split(dfti_node *node, const dfti_split &input, const dfti_spl
 
 template <class R>
 int32_t transform(dfti_node *top, kpx_dir dir, where data, void *input, void *output, int64_t count, void *work) {
-  using T = pair_type<R>;
+  using T = complex_of<R>;
   if (count <= 0) return DFT_OK;
   dfti_kernel *const kernel = complex_kernel<R>(top, dir);
   const strides first = strides_of(top, data);
@@ -142,36 +140,32 @@ int32_t transform(dfti_node *top, kpx_dir dir, where data, void *input, void *ou
 
 // ---- bodies ----
 
-template <class T>
-int32_t vectors(const void *input, void *output, int64_t count, strides step, strides distance, dfti_kernel *kernel,
-                dfti_node *node, void *work) {
+template <class T> int32_t vectors(const void *input, void *output, int64_t count, strides step, strides distance,
+                                   dfti_kernel *kernel, dfti_node *node, void *work) {
   line_buffer buffer;
   return run_lines(buffer, {kernel, node, work}, count, lines<T>(input, step.from, distance.from, node->length),
                    lines<T>(output, step.to, distance.to, node->length));
 }
 
-template <class T>
-int32_t planes(where data, const void *input, void *output, int64_t range, dfti_kernel *kernel1, dfti_kernel *kernel2,
-               dfti_node *top, void *work) {
+template <class T> int32_t planes(where data, const void *input, void *output, int64_t range, dfti_kernel *kernel1,
+                                  dfti_kernel *kernel2, dfti_node *top, void *work) {
   return passes<T>{data, work}.planes(static_cast<const T *>(input), static_cast<T *>(output), last_of(top), range,
                                       kernel1, kernel2, top);
 }
 
-template <class T>
-int32_t lines_along(where data, void *output, int64_t range, dfti_node *top, dfti_kernel *kernel, dfti_node *dimension,
-                    void *work) {
+template <class T> int32_t lines_along(where data, void *output, int64_t range, dfti_node *top, dfti_kernel *kernel,
+                                       dfti_node *dimension, void *work) {
   if (range <= 0) return DFT_OK;
   return passes<T>{data, work}.lines_along(static_cast<T *>(output), dimension, range, kernel, top);
 }
 
-} // namespace
-
-template <class T>
-int32_t plane_out(void *input, void *output, const int64_t *s1, const int64_t *s2, const int64_t *t1, const int64_t *t2,
-                  dfti_kernel *kernel1, dfti_kernel *kernel2, dfti_node *node, void *work) {
-  return passes<T>{where::both, work}.plane(static_cast<const T *>(input), static_cast<T *>(output), {*s1, *t1},
-                                            {*s2, *t2}, kernel1, kernel2, node);
+template <class T> int32_t plane(const void *input, void *output, strides first, strides second, dfti_kernel *kernel1,
+                                 dfti_kernel *kernel2, dfti_node *node, void *work) {
+  return passes<T>{where::both, work}.plane(static_cast<const T *>(input), static_cast<T *>(output), first, second,
+                                            kernel1, kernel2, node);
 }
+
+} // namespace
 
 } // namespace zelk::dft
 
@@ -188,10 +182,14 @@ using namespace zelk::dft;
 #define PRECISION(t, R, T)                                                                                             \
   DRIVERS(t, R, forward, zelk::kpx_dir::fwd)                                                                           \
   DRIVERS(t, R, backward, zelk::kpx_dir::inv)                                                                          \
-  template <> dfti_2d_out zelk::dft::plane_out<R>;                                                                     \
   int32_t zelk_dft_avx2_x##t##dft2d(void *data, const int64_t *s1, const int64_t *s2, dfti_kernel *kernel1,            \
                                     dfti_kernel *kernel2, dfti_node *node, void *work) {                               \
-    return plane_out<T>(data, data, s1, s2, s1, s2, kernel1, kernel2, node, work);                                     \
+    return plane<T>(data, data, {*s1, *s1}, {*s2, *s2}, kernel1, kernel2, node, work);                                 \
+  }                                                                                                                    \
+  int32_t zelk::dft::x##t##dft2d_out(void *input, void *output, const int64_t *s1, const int64_t *s2,                  \
+                                     const int64_t *t1, const int64_t *t2, dfti_kernel *kernel1, dfti_kernel *kernel2, \
+                                     dfti_node *node, void *work) {                                                    \
+    return plane<T>(input, output, {*s1, *t1}, {*s2, *t2}, kernel1, kernel2, node, work);                              \
   }                                                                                                                    \
   void zelk_dft_avx2_##t##2_c_dft ZELK_DFT_VECTORS_ARGS {                                                              \
     *status = vectors<T>(data, data, *count, {*stride, *stride}, {*distance, *distance}, kernel, node, work);          \

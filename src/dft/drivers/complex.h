@@ -5,7 +5,7 @@
 
 namespace zelk::dft {
 
-// One two-dimensional transform into another array.
-template <class T> dfti_2d_out plane_out;
+// One two-dimensional transform into another array: single and double precision.
+dfti_2d_out xcdft2d_out, xzdft2d_out;
 
 } // namespace zelk::dft
