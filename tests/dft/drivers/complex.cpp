@@ -6,6 +6,7 @@
 #include <complex>
 #include <numbers>
 
+#include "core/zelk_core_dft.h"
 #include "core/zelk_core_settings.h"
 #include "dft/engine.h"
 #include "tests/support/fill.h"
@@ -50,7 +51,25 @@ template <class R> struct descriptor {
     if (!status) status = core_commit(node, nullptr, nullptr, nullptr);
   }
   ~descriptor() { node->destroy(node); }
+  // On several threads, however little there is to do.
+  int32_t compute_shared(kpx_dir dir, void *x, void *y) {
+    const dfti_par_args args = {node};
+    std::vector<char> work(node->max_work_size + 64);
+    constexpr bool single = sizeof(R) == 4;
+    auto skip = [&](void *p, int64_t n) { return static_cast<complex_of<R> *>(p) + n; };
+    if (!y) {
+      auto *hook = dir == kpx_dir::fwd ? single ? zelk_dft_compute_forward_c_par : zelk_dft_compute_forward_z_par
+                   : single            ? zelk_dft_compute_backward_c_par
+                                       : zelk_dft_compute_backward_z_par;
+      return hook(&args, skip(x, node->input_offset), work.data());
+    }
+    auto *hook = dir == kpx_dir::fwd ? single ? zelk_dft_compute_forward_c_out_par : zelk_dft_compute_forward_z_out_par
+                 : single            ? zelk_dft_compute_backward_c_out_par
+                                     : zelk_dft_compute_backward_z_out_par;
+    return hook(&args, skip(x, node->input_offset), skip(y, node->output_offset), work.data());
+  }
   int32_t compute(kpx_dir dir, void *x, void *y = nullptr) {
+    if (node->threads > 1) return compute_shared(dir, x, y);
     return (dir == kpx_dir::fwd ? node->compute_forward : node->compute_backward)(node, x, y, nullptr, nullptr,
                                                                                   nullptr);
   }
@@ -128,8 +147,8 @@ TYPED_TEST(complex_descriptors, equal_their_kernels_on_every_line) {
         l.out_distance = l.in_distance;
       }
       for (int32_t threads : {1, 3}) {
-        SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths)
-                                        << " in place " << in_place << " threads " << threads);
+        SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths) << " in place " << in_place << " threads "
+                                        << threads);
         descriptor<R> d(l, placement, threads);
         ASSERT_EQ(d.status, 0);
         const auto x = rough_numbers<T>(extent(l, l.in, l.in_distance), 3);
