@@ -2,10 +2,12 @@
 // one line after another.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <complex>
 #include <numbers>
 
+#include "core/zelk_core_dft.h"
 #include "core/zelk_core_settings.h"
 #include "dft/engine.h"
 #include "tests/support/fill.h"
@@ -50,7 +52,27 @@ template <class R> struct descriptor {
     if (!status) status = core_commit(node, nullptr, nullptr, nullptr);
   }
   ~descriptor() { node->destroy(node); }
+  dfti_node *operator->() { return node; }
+  operator dfti_node *() { return node; }
+  // On several threads, however little there is to do.
+  int32_t compute_shared(kpx_dir dir, void *x, void *y) {
+    const dfti_par_args args = {node};
+    std::vector<char> work(node->max_work_size + 64);
+    constexpr bool single = sizeof(R) == 4;
+    auto skip = [&](void *p, int64_t n) { return static_cast<complex_of<R> *>(p) + n; };
+    if (!y) {
+      auto *hook = dir == kpx_dir::fwd ? single ? zelk_dft_compute_forward_c_par : zelk_dft_compute_forward_z_par
+                   : single            ? zelk_dft_compute_backward_c_par
+                                       : zelk_dft_compute_backward_z_par;
+      return hook(&args, skip(x, node->input_offset), work.data());
+    }
+    auto *hook = dir == kpx_dir::fwd ? single ? zelk_dft_compute_forward_c_out_par : zelk_dft_compute_forward_z_out_par
+                 : single            ? zelk_dft_compute_backward_c_out_par
+                                     : zelk_dft_compute_backward_z_out_par;
+    return hook(&args, skip(x, node->input_offset), skip(y, node->output_offset), work.data());
+  }
   int32_t compute(kpx_dir dir, void *x, void *y = nullptr) {
+    if (node->threads > 1) return compute_shared(dir, x, y);
     return (dir == kpx_dir::fwd ? node->compute_forward : node->compute_backward)(node, x, y, nullptr, nullptr,
                                                                                   nullptr);
   }
@@ -128,8 +150,8 @@ TYPED_TEST(complex_descriptors, equal_their_kernels_on_every_line) {
         l.out_distance = l.in_distance;
       }
       for (int32_t threads : {1, 3}) {
-        SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths)
-                                        << " in place " << in_place << " threads " << threads);
+        SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths) << " in place " << in_place << " threads "
+                                        << threads);
         descriptor<R> d(l, placement, threads);
         ASSERT_EQ(d.status, 0);
         const auto x = rough_numbers<T>(extent(l, l.in, l.in_distance), 3);
@@ -145,6 +167,116 @@ TYPED_TEST(complex_descriptors, equal_their_kernels_on_every_line) {
       }
     }
   }
+}
+
+TYPED_TEST(complex_descriptors, take_split_storage_of_one_dimension) {
+  using R = TypeParam;
+  using T = complex_of<R>;
+  for (const layout &l : layouts) {
+    for (int32_t placement : {DFT_OUT_OF_PLACE, DFT_IN_PLACE}) {
+      SCOPED_TRACE(testing::PrintToString(l.lengths) + " in place " + std::to_string(placement == DFT_IN_PLACE));
+      const bool in_place = placement == DFT_IN_PLACE;
+      descriptor<R> whole(l, placement), split(l, placement);
+      split->complex_storage = DFT_SPLIT;
+      split.commit();
+      ASSERT_EQ(split.status, 0);
+      const int64_t n = extent(l, l.in, l.in_distance), m = in_place ? n : extent(l, l.out, l.out_distance);
+      const auto x = rough_numbers<T>(n, 3);
+      guarded<T> input(x), output(m);
+      guarded<R> re(n), im(n), out_re(m), out_im(m);
+      for (int64_t i = 0; i < n; ++i) re[i] = x[i].re, im[i] = x[i].im;
+      for (int64_t i = 0; i < m; ++i) output[i] = {}, out_re[i] = out_im[i] = 0;
+      const int32_t status = in_place ? split->compute_forward(split, re, im, nullptr, nullptr, nullptr)
+                                      : split->compute_forward(split, re, im, out_re, out_im, nullptr);
+      EXPECT_EQ(status, l.lengths.size() == 1 ? DFT_OK : DFT_UNSUPPORTED);
+      if (status) continue;
+      ASSERT_EQ(whole.compute(kpx_dir::fwd, input, output), 0);
+      const T *const expected = in_place ? input : output;
+      const R *const got_re = in_place ? re : out_re, *const got_im = in_place ? im : out_im;
+      for (int64_t i = 0; i < m; ++i) {
+        const double bound = 100 * std::numeric_limits<R>::epsilon();
+        ASSERT_NEAR(got_re[i], expected[i].re, bound) << i;
+        ASSERT_NEAR(got_im[i], expected[i].im, bound) << i;
+      }
+    }
+  }
+}
+
+// A kernel that fails when `calls_left` is used up.
+static std::atomic<int> calls_left;
+static int32_t failing_kernel(const void *, void *, dfti_node *, void *) {
+  return calls_left-- == 0 ? int32_t(DFT_FAILED) : int32_t(DFT_OK);
+}
+
+TEST(complex_drivers, pass_on_the_first_failure) {
+  for (const layout &l : layouts) {
+    for (int32_t placement : {DFT_OUT_OF_PLACE, DFT_IN_PLACE}) {
+      for (int32_t threads : {1, 3}) {
+        SCOPED_TRACE(testing::PrintToString(l.lengths) + " threads " + std::to_string(threads));
+        descriptor<float> d(l, placement, threads);
+        for (dfti_node *node = d.node; node; node = node->next) node->kernel_c_fwd = failing_kernel;
+        int64_t calls = 0;
+        for (size_t k = 0; k < l.lengths.size(); ++k) each_line(l, k, [&](int64_t, int64_t) { ++calls; });
+        guarded<zelk_complex_float> x(extent(l, l.in, l.in_distance)), y(extent(l, l.out, l.out_distance));
+        for (int64_t failing : {int64_t(0), calls / 2, calls - 1, calls}) {
+          calls_left = failing;
+          void *const output = placement == DFT_IN_PLACE ? nullptr : y.data();
+          EXPECT_EQ(d.compute(kpx_dir::fwd, x, output), failing < calls ? DFT_FAILED : DFT_OK) << failing;
+          if (threads == 1) {
+            EXPECT_EQ(calls_left, failing < calls ? -1 : 0);
+          }
+        }
+      }
+    }
+  }
+}
+
+// Every allocation fails once, from creation to the end; what succeeds all the same is right.
+TEST(complex_drivers, survive_short_memory) {
+  const int64_t live = zelk_core_live_blocks();
+  for (const layout &l : {layout{{5000}, {2}, {1}, 2, 10000, 5000}, layout{{90, 40}, {1, 91}, {1, 90}}}) {
+    const auto x = rough_numbers<zelk_complex_double>(extent(l, l.in, l.in_distance));
+    guarded<zelk_complex_double> y(extent(l, l.out, l.out_distance));
+    int64_t successes = 0;
+    for (int32_t status = DFT_NO_MEMORY; status; ++successes) {
+      ASSERT_LT(successes, 1000);
+      zelk_core_fail_allocation(successes);
+      dfti_node *node = nullptr;
+      status = zelk_dft_avx2_dfti_create_dcmd(&node, l.lengths.size(), l.lengths.data(), nullptr);
+      if (!status) {
+        for (size_t k = 0; k < l.lengths.size(); ++k) node->dims.entries[k].input_stride = l.in[k];
+        node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
+        node->placement = DFT_OUT_OF_PLACE;
+        status = node->methods->prepare_commit(node);
+        if (!status) status = node->compute_forward(node, const_cast<zelk_complex_double *>(x.data()), y, 0, 0, 0);
+        node->destroy(node);
+      }
+      zelk_core_fail_allocation(-1);
+      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status << " after " << successes;
+      ASSERT_EQ(zelk_core_live_blocks(), live) << successes;
+    }
+    EXPECT_GT(successes, 5);
+  }
+}
+
+// Counts and distances don't uncommit; the next commit takes them over and releases the last one's chain.
+TEST(complex_drivers, are_committed_again) {
+  const int64_t live = zelk_core_live_blocks();
+  {
+    dfti_node *node = nullptr;
+    const int64_t lengths[] = {6, 4};
+    ASSERT_EQ(zelk_dft_avx2_dfti_create_scmd(&node, 2, lengths, nullptr), 0);
+    ASSERT_EQ(node->methods->prepare_commit(node), 0);
+    ASSERT_EQ(node->methods->set_transforms(node, 3), 0);
+    ASSERT_EQ(node->methods->set_input_distance(node, 25), 0);
+    ASSERT_EQ(node->methods->prepare_commit(node), 0);
+    guarded<zelk_complex_float> x(74);
+    for (int i = 0; i < 74; ++i) x[i] = {i % 25 == 0 ? 1.0f : 0.0f, i % 25 == 24 ? 7.0f : 0.0f};
+    ASSERT_EQ(node->compute_forward(node, x, nullptr, nullptr, nullptr, nullptr), 0);
+    for (int i = 0; i < 74; ++i) EXPECT_EQ(x[i].re, i % 25 == 24 ? 0 : 1) << i;
+    node->destroy(node);
+  }
+  EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
 // Through the lists of backends, whoever takes the descriptor.
