@@ -48,6 +48,7 @@ template <class R> struct real_descriptor {
                    : rank == 1 ? zelk_dft_avx2_commit_descriptor_core_d_r2c_1d
                                : zelk_dft_avx2_commit_descriptor_core_d_r2c_md;
     if (!status) status = commit(node, nullptr, nullptr, nullptr);
+    if (threads > 1) node->total_length = 1 << 20; // it looks as if it were worth them
   }
   ~real_descriptor() { node->destroy(node); }
   int32_t compute(bool forward, void *x, void *y = nullptr) {
