@@ -347,4 +347,39 @@ TYPED_TEST(real_descriptors, with_packed_spectra_take_any_layout) {
   }
 }
 
+// A kernel that fails ends the computation; so does missing memory, wherever it is missed. Nothing is left behind.
+TEST(real_descriptors_in_trouble, report_it) {
+  const layout_case cases[] = {{{{6, 5, 4, 3}, {1, 6, 30, 120}, {1, 4, 20, 80}}, false},
+                               {{{6, 5, 4, 3}, {2, 12, 60, 240}, {1, 4, 20, 80}}, true},
+                               {{{70, 9}, {2, 140}, {1, 36}}, true},
+                               {{{9}, {1}, {2}, 3, 9, 10}, true}};
+  for (const auto &[l, in_place] : cases) {
+    for (bool forward : {true, false}) {
+      for (int32_t threads : {1, 3}) {
+        const int64_t before = zelk_core_live_blocks();
+        {
+          real_descriptor<double> d(l, forward, in_place ? DFT_IN_PLACE : DFT_OUT_OF_PLACE, DFT_PAIRS, threads);
+          ASSERT_EQ(d.status, 0);
+          std::vector<double> x(2000), y(2000);
+          int64_t failures = 0;
+          for (int32_t status = 1; status && failures < 100; ++failures) {
+            zelk_core_fail_allocation(failures);
+            status = d.compute(forward, x.data(), in_place ? nullptr : y.data());
+            zelk_core_fail_allocation(-1);
+            ASSERT_TRUE(status == 0 || status == DFT_NO_MEMORY) << status;
+          }
+          EXPECT_GT(failures, 1);
+          dfti_node *last = d.node;
+          while (last->next) last = last->next;
+          for (auto kernel :
+               {&dfti_node::kernel_d_fwd, &dfti_node::kernel_d_bwd, &dfti_node::kernel_z_fwd, &dfti_node::kernel_z_bwd})
+            last->*kernel = [](const void *, void *, dfti_node *, void *) -> int32_t { return 42; };
+          EXPECT_EQ(d.compute(forward, x.data(), in_place ? nullptr : y.data()), 42);
+        }
+        EXPECT_EQ(zelk_core_live_blocks(), before);
+      }
+    }
+  }
+}
+
 } // namespace zelk::test
