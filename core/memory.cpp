@@ -23,21 +23,28 @@ int64_t zelk_core_allocations() { return allocations; }
 // and clear them anew every time. A build that watches memory must see every release.
 #ifndef __SANITIZE_ADDRESS__
 static constexpr size_t large = 64 << 10, largest = 64 << 20;
-struct kept_block {
-  void *block = nullptr;
-  ~kept_block() { std::free(block); }
-};
-static thread_local kept_block kept;
+static thread_local void *kept = nullptr;
+// Frees it at the thread's end. The pointer stays: destructors that run later, of global objects, too, may still
+// compute.
+static thread_local bool keeps = true;
+static thread_local struct last_release {
+  bool armed;
+  ~last_release() {
+    keeps = false;
+    std::free(std::exchange(kept, nullptr));
+  }
+} at_the_end;
 
 static void *reuse(size_t bytes, size_t alignment) {
-  void *block = kept.block;
-  if (bytes < large || !block || malloc_usable_size(block) < bytes || uintptr_t(block) % alignment) return nullptr;
-  kept.block = nullptr;
-  return block;
+  if (bytes < large || !kept || malloc_usable_size(kept) < bytes || uintptr_t(kept) % alignment) return nullptr;
+  return std::exchange(kept, nullptr);
 }
 static void release(void *block) {
-  const size_t size = block ? malloc_usable_size(block) : 0;
-  if (size >= large && size <= largest) std::swap(block, kept.block);
+  const size_t size = block && keeps ? malloc_usable_size(block) : 0;
+  if (size >= large && size <= largest) {
+    at_the_end.armed = true; // its first use registers the destructor
+    std::swap(block, kept);
+  }
   std::free(block);
 }
 #else

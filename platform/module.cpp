@@ -5,6 +5,7 @@
 #include <link.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -36,8 +37,13 @@ static std::string full_path(module_handle m) {
   return std::string(text) + "/" + (slash ? slash + 1 : entry->l_name);
 }
 
-int module_path(module_handle m, char16_t *buffer, int size) {
-  const std::string path = full_path(m);
+int module_path(module_handle m, char16_t *buffer, int size, bool resolve_links) {
+  std::string path = full_path(m);
+  if (resolve_links) {
+    char *resolved = realpath(path.c_str(), nullptr);
+    path = resolved ? resolved : "";
+    std::free(resolved);
+  }
   const int length = static_cast<int>(path.size());
   if (!length || size < 1) return 0;
   const int kept = length < size ? length : size - 1;

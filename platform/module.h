@@ -14,8 +14,8 @@ inline constexpr int path_limit = 260;
 module_handle module_at(const void *address);
 
 // Writes the full path of the module's file, cut to the buffer, and returns its length; `size` when it was cut, and 0
-// on failure.
-int module_path(module_handle m, char16_t *buffer, int size);
+// on failure. With `resolve_links`, the path of the file that symbolic links lead to.
+int module_path(module_handle m, char16_t *buffer, int size, bool resolve_links = false);
 
 // The module loaded from this path, or null. No reference is taken.
 module_handle loaded_module(const char16_t *path);

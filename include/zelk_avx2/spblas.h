@@ -11,7 +11,7 @@
  *   kind       g general, s symmetric, h Hermitian, a skew-symmetric, t triangular, d diagonal
  *   triangle   l lower, u upper: the one that is used, whatever else is stored
  *   diagonal   n stored, u taken as ones, whatever is stored
- *   layout     of dense matrices: c row-major, with base 0, f column-major, with base 1
+ *   layout     of dense matrices: c row-major, f column-major; where there are none, c with base 0 and f with base 1
  *   form       mvout product with a vector, svout solve for a vector, smout solve for many;
  *              _par a share of the work, _seq all of it
  * dcsr0ntlnc__svout_seq solves with the lower triangle and its stored diagonal. A _ stands where a letter says nothing.
@@ -28,13 +28,40 @@ ZELK_BEGIN
   ZELK_EXPORT void zelk_spblas_lp64_avx2_##name ARGS(int32_t, T);                                                      \
   ZELK_EXPORT void zelk_spblas_avx2_##name ARGS(int64_t, T);
 
-/* The members of a kind, from its letters for operation, kind, triangle and diagonal: MEMBER(T, name) for both bases
- * and for single and double. */
+/* Lists of members. Each calls MEMBER(T, name) for the kernels of a storage that share the letters for operation, kind,
+ * triangle and diagonal, such as ntln or ng__: a family lists its letters, a line each, for declarations, definitions
+ * and tests.
+ *
+ * In real types, or complex ones, for one base and layout: */
+#define ZELK_SPBLAS_REAL_AT(MEMBER, storage, base, letters, layout)                                                    \
+  MEMBER(float, s##storage##base##letters##layout)                                                                     \
+  MEMBER(double, d##storage##base##letters##layout)
+#define ZELK_SPBLAS_COMPLEX_AT(MEMBER, storage, base, letters, layout)                                                 \
+  MEMBER(zelk_complex_float, c##storage##base##letters##layout)                                                        \
+  MEMBER(zelk_complex_double, z##storage##base##letters##layout)
+/* For both bases, each with its own layout: */
 #define ZELK_SPBLAS_REAL(MEMBER, storage, letters)                                                                     \
-  MEMBER(float, s##storage##0##letters##c)                                                                             \
-  MEMBER(float, s##storage##1##letters##f)                                                                             \
-  MEMBER(double, d##storage##0##letters##c)                                                                            \
-  MEMBER(double, d##storage##1##letters##f)
+  ZELK_SPBLAS_REAL_AT(MEMBER, storage, 0, letters, c)                                                                  \
+  ZELK_SPBLAS_REAL_AT(MEMBER, storage, 1, letters, f)
+#define ZELK_SPBLAS_COMPLEX(MEMBER, storage, letters)                                                                  \
+  ZELK_SPBLAS_COMPLEX_AT(MEMBER, storage, 0, letters, c)                                                               \
+  ZELK_SPBLAS_COMPLEX_AT(MEMBER, storage, 1, letters, f)
+/* For all four pairs of base and layout: */
+#define ZELK_SPBLAS_REAL_PAIRS(MEMBER, storage, letters)                                                               \
+  ZELK_SPBLAS_REAL(MEMBER, storage, letters)                                                                           \
+  ZELK_SPBLAS_REAL_AT(MEMBER, storage, 0, letters, f)                                                                  \
+  ZELK_SPBLAS_REAL_AT(MEMBER, storage, 1, letters, c)
+#define ZELK_SPBLAS_COMPLEX_PAIRS(MEMBER, storage, letters)                                                            \
+  ZELK_SPBLAS_COMPLEX(MEMBER, storage, letters)                                                                        \
+  ZELK_SPBLAS_COMPLEX_AT(MEMBER, storage, 0, letters, f)                                                               \
+  ZELK_SPBLAS_COMPLEX_AT(MEMBER, storage, 1, letters, c)
+/* One of these lists for both triangles, each with its stored diagonal and with ones: kind is two letters, such as nt.
+ */
+#define ZELK_SPBLAS_TRIANGLES(LIST, MEMBER, storage, kind)                                                             \
+  LIST(MEMBER, storage, kind##ln)                                                                                      \
+  LIST(MEMBER, storage, kind##lu)                                                                                      \
+  LIST(MEMBER, storage, kind##un)                                                                                      \
+  LIST(MEMBER, storage, kind##uu)
 
 /* ---- compressed rows (CSR) ----
  *
@@ -59,10 +86,7 @@ ZELK_BEGIN
  * they read pntre[m - 1], and every share needs the m of the whole matrix. The others don't read m. */
 #define ZELK_CSR_REAL_ROW_PRODUCTS(MEMBER)                                                                             \
   ZELK_SPBLAS_REAL(MEMBER, csr, ng__)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntln)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntlu)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntun)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntuu)
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, nt)
 ZELK_CSR_REAL_ROW_PRODUCTS(ZELK_MVOUT_PAR)
 
 /* These scale the first k elements of y, even for no rows, and then add to elements anywhere: calls that run at once
@@ -71,20 +95,14 @@ ZELK_CSR_REAL_ROW_PRODUCTS(ZELK_MVOUT_PAR)
   ZELK_SPBLAS_REAL(MEMBER, csr, tg__)                                                                                  \
   ZELK_SPBLAS_REAL(MEMBER, csr, nal_)                                                                                  \
   ZELK_SPBLAS_REAL(MEMBER, csr, nau_)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, nsln)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, nslu)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, nsun)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, nsuu)
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, ns)
 ZELK_CSR_REAL_SPREAD_PRODUCTS(ZELK_MVOUT_PAR)
 
 /* The whole product in one call. nd_u doesn't read the matrix. */
 #define ZELK_CSR_REAL_WHOLE_PRODUCTS(MEMBER)                                                                           \
   ZELK_SPBLAS_REAL(MEMBER, csr, nd_n)                                                                                  \
   ZELK_SPBLAS_REAL(MEMBER, csr, nd_u)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttln)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttlu)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttun)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttuu)
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, tt)
 ZELK_CSR_REAL_WHOLE_PRODUCTS(ZELK_MVOUT_SEQ)
 
 /* y := A * x for the rows `first` to `last`. Row i ends where the next one begins: pntrb has an element more, and pntre
@@ -122,14 +140,8 @@ ZELK_SPBLAS_BOTH(dcsrsymmvs, ZELK_CSRSYMMVS_ARGS, double)
 
 #define ZELK_CSR_REAL_SOLVES(MEMBER)                                                                                   \
   ZELK_SPBLAS_REAL(MEMBER, csr, nd_n)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntln)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntlu)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntun)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ntuu)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttln)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttlu)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttun)                                                                                  \
-  ZELK_SPBLAS_REAL(MEMBER, csr, ttuu)
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, nt)                                                             \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, tt)
 ZELK_CSR_REAL_SOLVES(ZELK_SVOUT_SEQ)
 ZELK_CSR_REAL_SOLVES(ZELK_SMOUT_PAR)
 

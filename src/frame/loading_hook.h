@@ -11,8 +11,7 @@ namespace zelk {
 // module to the system's search, and every other notice to its default.
 platform::module_handle dll_notify_hook(uint32_t notice, const platform::delay_load_info *info);
 
-// Finds the library's own folder and those of its siblings, once: 1 when they are known, 0 when not. The caller holds
-// the folder lock.
+// Finds the library's own folder and those of its siblings, once: 1 when they are known, 0 when not.
 int32_t dll_folder_init();
 
 // Writes folder + name, cut to the path limit, and returns the buffer; null when the folder alone exceeds the limit or

@@ -31,7 +31,7 @@ int64_t split_triangle(const int64_t *index, const int64_t *parts, const int64_t
                        int64_t *count) {
   const int64_t i = *index, p = *parts;
   if (undivided(i, p, *n, count)) return 0;
-  const double entries = static_cast<double>(*n * (*n + 1) / 2 / p);
+  const double entries = static_cast<double>(static_cast<__int128>(*n) * (*n + 1) / 2 / p);
   // The columns, from the short end, that hold the entries of k parts.
   const auto columns = [&](int64_t k) {
     return static_cast<int64_t>((std::sqrt(8 * static_cast<double>(k) * entries + 1) - 1) / 2);

@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 #include "spblas/request.h"
-#include "spblas/work.h"
+#include "frame/work.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -35,15 +35,15 @@ template <class T> struct term {
 
 // A complex sum whose parts can follow different orders.
 template <class T, reading how1, reading how2> struct parted_sum {
-  matrix<T> out;
+  strided<T> out;
   operand<how1, T> first;
   operand<how2, T> second;
   T s1, s2;
   bool conjugates1, conjugates2;
 
   template <chain order> void add(int64_t i, int64_t j, int64_t lines, int64_t length) const {
-    walk(lines, length, out.from(i, j), complex_sum<T, order>(s1, conjugates1, s2, conjugates2), first.from(i, j),
-         second.from(i, j));
+    walk_matrix(lines, length, out.from(i, j), complex_sum<T, order>(s1, conjugates1, s2, conjugates2),
+                first.from(i, j), second.from(i, j));
   }
 };
 
@@ -55,7 +55,7 @@ template <class T, class Sum> static void add_pairs(int64_t lines, int64_t lengt
     return;
   }
   // Lines that begin on the same side of a 16-byte boundary go together.
-  const int64_t together = sum.out.line % 2 ? 1 : lines;
+  const int64_t together = sum.out.line % 16 ? 1 : lines;
   for (int64_t i = 0; i < lines; i += together) {
     const int64_t lead = uintptr_t(sum.out.from(i, 0).p) % 16 == 8, pairs = (length - lead) / 2 * 2;
     sum.template add<order::unpaired>(i, 0, together, lead);
@@ -84,7 +84,7 @@ static void add_groups(int64_t lines, int64_t length, bool by_lines, const Sum &
 // c := s1 * op1(x) + s2 * op2(y).
 template <reading how1, reading how2, bool conjugates1, bool conjugates2, class T>
 static void add(int64_t lines, int64_t length, term<T> x, term<T> y, T *c, int64_t ldc) {
-  const matrix<T> out = {c, ldc};
+  const strided<T> out = {c, ldc};
   const operand<how1, T> first(x.p, x.ld);
   const operand<how2, T> second(y.p, y.ld);
   if constexpr (!is_complex<T>) {
@@ -92,9 +92,9 @@ static void add(int64_t lines, int64_t length, term<T> x, term<T> y, T *c, int64
     const int64_t distance = y.ld / 2 % 4096;
     const bool awkward = y.ld >= 1024 && (distance == 0 || distance == 4 || distance == 60);
     if (sizeof(T) == 4 && how1 != how2 && x.p == c && x.ld == ldc && awkward)
-      walk(lines, length, out, real_sum<T, false>{x.scale, y.scale}, first, second);
+      walk_matrix(lines, length, out, real_sum<T, false>{x.scale, y.scale}, first, second);
     else
-      walk(lines, length, out, real_sum<T>{x.scale, y.scale}, first, second);
+      walk_matrix(lines, length, out, real_sum<T>{x.scale, y.scale}, first, second);
   } else {
     const parted_sum<T, how1, how2> sum = {out, first, second, x.scale, y.scale, conjugates1, conjugates2};
     using order = chains<T>;

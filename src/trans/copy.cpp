@@ -34,20 +34,20 @@ template <class T, bool conjugates> struct scaled_by_group {
 // four that halving the line gives.
 template <bool transposes, bool conjugates>
 static void scale_in_groups(int64_t lines, int64_t length, zelk_complex_double alpha,
-                            matrix<const zelk_complex_double> a, matrix<zelk_complex_double> b) {
+                            strided<const zelk_complex_double> a, strided<zelk_complex_double> b) {
   using T = zelk_complex_double;
   if constexpr (!transposes) {
     const int64_t whole = length / 4 * 4;
-    walk(lines, whole, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
-    walk(lines, length - whole, b.from(0, whole), scaled<T, conjugates, rounding::by_part>{alpha},
-         operand<reading::along, T>(a.from(0, whole)));
+    walk_matrix(lines, whole, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
+    walk_matrix(lines, length - whole, b.from(0, whole), scaled<T, conjugates, rounding::by_part>{alpha},
+                operand<reading::along, T>(a.from(0, whole)));
   } else {
     constexpr int64_t most = 512;
     T grouped[most]; // for each of the positions from `start` on
     int64_t start = 0, positions = 0;
     const auto flush = [&] {
-      walk(positions, lines, b.from(start, 0), scaled_by_group<T, conjugates>{alpha},
-           operand<reading::across, T>(a.from(0, start)), operand<reading::across, T>(grouped, 0));
+      walk_matrix(positions, lines, b.from(start, 0), scaled_by_group<T, conjugates>{alpha},
+                  operand<reading::across, T>(a.from(0, start)), operand<reading::across, T>(grouped, 0));
       start += positions;
       positions = 0;
     };
@@ -61,28 +61,28 @@ static void scale_in_groups(int64_t lines, int64_t length, zelk_complex_double a
 }
 
 template <bool transposes, bool conjugates, class T>
-static void scale(int64_t lines, int64_t length, T alpha, matrix<const T> a, matrix<T> b) {
+static void scale(int64_t lines, int64_t length, T alpha, strided<const T> a, strided<T> b) {
   if constexpr (sizeof(T) == 16)
     scale_in_groups<transposes, conjugates>(lines, length, alpha, a, b);
   else if constexpr (transposes)
-    walk(length, lines, b, scaled<T, conjugates>{alpha}, operand<reading::across, T>(a));
+    walk_matrix(length, lines, b, scaled<T, conjugates>{alpha}, operand<reading::across, T>(a));
   else
-    walk(lines, length, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
+    walk_matrix(lines, length, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
 }
 
 template <class T> static void omatcopy2_seq ZELK_OMATCOPY2_ARGS(T) {
   const operation op = operation::of<T>(trans);
   if (!op.known || !(by_columns(ordering) || by_rows(ordering))) return;
   const auto [lines, length] = extent(ordering, rows, cols);
-  const matrix<const T> from = {a, int64_t(lda), int64_t(stridea)};
-  const matrix<T> to = {b, int64_t(ldb), int64_t(strideb)};
+  const strided<const T> from = {a, int64_t(lda), int64_t(stridea)};
+  const strided<T> to = {b, int64_t(ldb), int64_t(strideb)};
   const operand<reading::across, T> turned(from);
   const bool one = equals(alpha, 1);
 
   if (op.transposes && one && !op.conjugates) {
-    walk(length, lines, to, moved{}, turned);
+    walk_matrix(length, lines, to, moved{}, turned);
   } else if (!op.conjugates) {
-    const bool without_gaps = stridea == 1 && strideb == 1 && from.line == length && to.line == length;
+    const bool without_gaps = stridea == 1 && strideb == 1 && int64_t(lda) == length && int64_t(ldb) == length;
     if (!op.transposes && one && without_gaps)
       trans_bounded_copy(b, lines * length * sizeof(T), a, lines * length * sizeof(T));
     else
@@ -90,7 +90,7 @@ template <class T> static void omatcopy2_seq ZELK_OMATCOPY2_ARGS(T) {
                     : scale<false, false>(lines, length, alpha, from, to);
   } else if constexpr (is_complex<T>) {
     if (op.transposes && one)
-      walk(length, lines, to, conjugated{}, turned);
+      walk_matrix(length, lines, to, conjugated{}, turned);
     else
       op.transposes ? scale<true, true>(lines, length, alpha, from, to)
                     : scale<false, true>(lines, length, alpha, from, to);

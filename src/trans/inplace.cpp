@@ -8,16 +8,16 @@ namespace zelk::trans {
 // reach their old places.
 template <class T, class F>
 static void respace(int64_t lines, int64_t length, T *ab, int64_t lda, int64_t ldb, const F f) {
-  const matrix<T> from = {ab, lda}, to = {ab, ldb};
+  const strided<T> from = {ab, lda}, to = {ab, ldb};
   if (lda >= ldb) {
-    walk(lines, length, to, f, operand<reading::along, T>(ab, lda));
+    walk_matrix(lines, length, to, f, operand<reading::along, T>(ab, lda));
     return;
   }
   for (int64_t i = lines - 1; i >= 0; --i) {
     const int64_t distance = i * (ldb - lda), most = i > 0 ? distance : length;
     for (int64_t end = length, n; end > 0; end -= n) {
       n = std::min(most, end);
-      walk(1, n, to.from(i, end - n), f, operand<reading::along, T>(from.from(i, end - n).p, lda));
+      walk_matrix(1, n, to.from(i, end - n), f, operand<reading::along, T>(from.from(i, end - n).p, lda));
     }
   }
 }

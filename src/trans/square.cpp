@@ -13,12 +13,12 @@ template <class T> static ZELK_INLINE T *place(T *a, int64_t lda, int64_t line, 
 
 template <class T, class F> static ZELK_INLINE void exchange_tiles(T *one, T *other, int64_t lda, const F &f) {
   constexpr int w = tile_width<T>;
-  const tile<T, w> first = load_across(one, lda);
+  const tile<T, w> first = load_across(one, lda * sizeof(T));
   if (one != other) {
-    const tile<T, w> second = load_across(other, lda);
-    detail::store_tile<w>(matrix<T>{one, lda}, f, second);
+    const tile<T, w> second = load_across(other, lda * sizeof(T));
+    detail::store_tile<w>(strided<T>{one, lda}, f, second);
   }
-  detail::store_tile<w>(matrix<T>{other, lda}, f, first);
+  detail::store_tile<w>(strided<T>{other, lda}, f, first);
 }
 
 // Some blocks of lines, and the blocks of positions where they meet another panel's.

@@ -23,13 +23,13 @@ EXPORTS(z, zelk_complex_double)
 template <class T>
 static void update(operation op, extent e, T s_other, const T *x, int64_t ldx, T s_self, T *c, int64_t ldc) {
   const auto run = [&](const auto &other) {
-    const matrix<T> out = {c, ldc};
+    const strided<T> out = {c, ldc};
     const operand<reading::along, T> self(c, ldc);
     if constexpr (is_complex<T>) {
       constexpr chain order = {"xr xi yr yi", "xr xi yr yi"};
-      walk(e.lines, e.length, out, complex_sum<T, order>(s_other, op.conjugates, s_self, false), other, self);
+      walk_matrix(e.lines, e.length, out, complex_sum<T, order>(s_other, op.conjugates, s_self, false), other, self);
     } else {
-      walk(e.lines, e.length, out, real_sum<T>{s_other, s_self}, other, self);
+      walk_matrix(e.lines, e.length, out, real_sum<T>{s_other, s_self}, other, self);
     }
   };
   op.transposes ? run(operand<reading::across, T>(x, ldx)) : run(operand<reading::along, T>(x, ldx));

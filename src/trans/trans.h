@@ -2,8 +2,8 @@
 // elements, whatever its storage order.
 #pragma once
 
-#include "trans/scale.h"
-#include "trans/walk.h"
+#include "dense/copies.h"
+#include "rounding/scaling.h"
 #include "zelk_avx2/trans.h"
 
 namespace zelk::trans {

@@ -13,8 +13,8 @@
 
 #include "core/zelk_core.h"
 #include "core/zelk_core_jit.h"
-#include "core/zelk_core_vectors.h"
 #include "core/zelk_core_settings.h"
+#include "core/zelk_core_vectors.h"
 
 TEST(memory, blocks_are_aligned_counted_and_never_null_for_no_bytes) {
   const int64_t live = zelk_core_live_blocks();
@@ -52,6 +52,26 @@ TEST(memory, fails_on_demand) {
   EXPECT_EQ(zelk_serv_allocate(8, 64), nullptr);
   EXPECT_EQ(zelk_serv_allocate(8, 64), nullptr);
   zelk_core_refuse_allocations(0);
+}
+
+// Computes once more when the thread's other objects are gone.
+struct late_work {
+  bool wanted = false;
+  ~late_work() {
+    if (!wanted) return;
+    for (int i = 0; i < 3; ++i) {
+      void *block = zelk_serv_allocate(2 << 20, 64);
+      std::memset(block, 1, 2 << 20);
+      zelk_serv_deallocate(block);
+    }
+  }
+};
+TEST(memory, serves_destructors_at_the_end_of_a_thread) {
+  std::thread([] {
+    static thread_local late_work last;
+    last.wanted = true;
+    zelk_serv_deallocate(zelk_serv_allocate(2 << 20, 64));
+  }).join();
 }
 
 TEST(memory, copies_are_bounded_and_may_overlap) {

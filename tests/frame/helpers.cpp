@@ -48,10 +48,12 @@ TEST(partition, gives_the_stated_shares) {
   EXPECT_EQ(triangle(10, 3, 'u'), triangle(10, 3, 'U'));
   EXPECT_EQ(triangle(10, 3, 'L'), (list{{0, 2}, {2, 3}, {5, 5}}));
   EXPECT_EQ(triangle(10, 1, 'U'), (list{{0, 10}}));
+  // Half of the entries lie in the last 1 - sqrt(1/2) of the columns, however many there are.
+  EXPECT_EQ(triangle(int64_t(1) << 40, 2, 'U')[1].first >> 20, 741455);
 }
 
 TEST(partition, covers_every_index_once) {
-  for (int64_t n : {0, 1, 7, 100, 12345}) {
+  for (int64_t n : {int64_t(0), int64_t(1), int64_t(7), int64_t(12345), int64_t(3037000500), int64_t(1) << 45}) {
     for (int64_t parts : {1, 2, 3, 16}) {
       for (const auto &all : {even(n, parts), blocked(n, parts, 8), triangle(n, parts, 'U'), triangle(n, parts, 'L')}) {
         int64_t next = 0;

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <barrier>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -104,6 +106,16 @@ TEST(core_library_DeathTest, is_loaded_from_the_folder_of_the_kernels) {
   EXPECT_EXIT(finish(loaded_there()), testing::ExitedWithCode(0), "");
 }
 
+TEST(core_library_DeathTest, is_found_behind_a_link) {
+  scratch folder;
+  const std::string kernels = folder.copy("zelk_avx2.3.so", "library");
+  folder.copy("zelk_core.3.so", "library");
+  fs::create_directories(folder.path / "links");
+  const fs::path link = folder.path / "links/kernels.so";
+  fs::create_symlink(kernels, link);
+  EXPECT_EXIT(finish(call_export(link) == 0), testing::ExitedWithCode(0), "");
+}
+
 TEST(core_library_DeathTest, is_searched_by_name_when_the_path_is_too_long) {
   scratch folder;
   const fs::path deep = fs::path(std::string(120, 'a')) / std::string(120, 'b') / std::string(120, 'c');
@@ -127,6 +139,24 @@ TEST(loading_hook, leaves_other_notices_and_modules_alone) {
   for (const char *name : {static_cast<const char *>(nullptr), "libc.so.6", "Zelk_test_target.so", "zelk"}) {
     EXPECT_EQ(ask_hook(name), nullptr);
   }
+}
+
+// One thread calls us while the linker initialises its module, another one comes from outside at the same moment.
+static std::thread other_caller;
+static void two_first_calls() {
+  other_caller = std::thread([] { ask_hook("zelk_absent.so"); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  ask_hook("zelk_absent.so");
+}
+TEST(loading_hook_DeathTest, never_waits_for_the_linker_under_its_lock) {
+  const auto load = [] {
+    alarm(20);
+    setenv("ZELK_TEST_WHILE_LOADING", std::to_string(reinterpret_cast<uintptr_t>(&two_first_calls)).c_str(), 1);
+    const bool loaded = dlopen((bin / "zelk_test_target.so").c_str(), RTLD_NOW);
+    other_caller.join();
+    return loaded;
+  };
+  EXPECT_EXIT(finish(load()), testing::ExitedWithCode(0), "");
 }
 
 TEST(loading_hook, takes_siblings_from_their_own_folders_first) {

@@ -1,4 +1,5 @@
 #include "tests/frame/target.h"
+#include <cstdlib>
 
 #include <cstdarg>
 #include <cstdio>
@@ -21,4 +22,10 @@ int target_format(char *text, const char *format, ...) {
   const int length = std::vsnprintf(text, 100, format, values);
   va_end(values);
   return length;
+}
+
+// Runs what a test wants to see happen while the linker loads a module.
+__attribute__((constructor)) static void loading() {
+  if (const char *address = std::getenv("ZELK_TEST_WHILE_LOADING"))
+    reinterpret_cast<void (*)()>(std::strtoull(address, nullptr, 10))();
 }

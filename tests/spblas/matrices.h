@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "simd/width.h"
-#include "spblas/member.h"
+#include "storage/member.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
 

@@ -1,5 +1,5 @@
 // y := alpha * x + y and y := alpha * x + beta * y.
-#include "blas/level1/elementwise.h"
+#include "dense/vectors.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {

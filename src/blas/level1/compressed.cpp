@@ -1,5 +1,5 @@
 // Operations on a compressed vector and a full one. Entries are taken one after another, since positions may repeat.
-#include "blas/level1/elementwise.h"
+#include "dense/vectors.h"
 #include "simd/sum.h"
 #include "zelk_avx2/level1.h"
 

@@ -1,5 +1,5 @@
 // Dot products. The order of summation depends on n and the increments alone.
-#include "blas/level1/elementwise.h"
+#include "dense/vectors.h"
 #include "simd/sum.h"
 #include "zelk_avx2/level1.h"
 

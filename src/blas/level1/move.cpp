@@ -1,5 +1,5 @@
 // Copying, exchanging and scaling vectors.
-#include "blas/level1/elementwise.h"
+#include "dense/vectors.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {

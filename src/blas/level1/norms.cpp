@@ -1,5 +1,5 @@
 // Euclidean norms and sums of magnitudes.
-#include "blas/level1/elementwise.h"
+#include "dense/vectors.h"
 #include "simd/sum.h"
 #include "zelk_avx2/level1.h"
 

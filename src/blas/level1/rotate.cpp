@@ -1,5 +1,5 @@
 // Plane rotations and modified rotations of two vectors.
-#include "blas/level1/elementwise.h"
+#include "dense/vectors.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {

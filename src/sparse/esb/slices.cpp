@@ -2,7 +2,7 @@
 // adds an entry to each.
 #include "rounding/scaling.h"
 #include "sparse/esb/rows.h"
-#include "spblas/row_terms.h"
+#include "storage/row_terms.h"
 #include "zelk_avx2/sparse_esb.h"
 
 namespace zelk::ZELK_WIDTH {

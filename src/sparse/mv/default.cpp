@@ -5,8 +5,8 @@
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "sparse/mv/cases.h"
-#include "spblas/row_terms.h"
-#include "spblas/short_rows.h"
+#include "storage/row_terms.h"
+#include "storage/short_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,8 +1,8 @@
 // Products with general CSR matrices whose rows lie back to back: a range of rows, positioned by the caller.
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
-#include "spblas/row_terms.h"
-#include "spblas/short_rows.h"
+#include "storage/row_terms.h"
+#include "storage/short_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "rounding/steps.h"
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 #include "zelk_avx2/spblas_arith.h"
 
 namespace zelk::ZELK_WIDTH {

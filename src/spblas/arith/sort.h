@@ -1,7 +1,7 @@
 // Sorts the entries of a row by column.
 #pragma once
 
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 
 namespace zelk::ZELK_WIDTH {
 

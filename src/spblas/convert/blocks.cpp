@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "spblas/compressed.h"
-#include "spblas/work.h"
+#include "storage/compressed.h"
+#include "frame/work.h"
 #include "zelk_avx2/spblas_convert.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,5 +1,5 @@
 // Compressed rows to and from compressed columns: both ways it is a transposition.
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 #include "zelk_avx2/spblas_convert.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <limits>
 
-#include "spblas/compressed.h"
+#include "storage/compressed.h"
 #include "zelk_avx2/spblas_convert.h"
 
 namespace zelk::ZELK_WIDTH {

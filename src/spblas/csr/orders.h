@@ -2,7 +2,7 @@
 #pragma once
 
 #include "simd/width.h"
-#include "spblas/member.h"
+#include "storage/member.h"
 #include "spblas/row_sum.h"
 
 namespace zelk {

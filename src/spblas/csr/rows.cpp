@@ -1,8 +1,8 @@
 // Products that finish one element of y a row: general matrices and triangles.
 #include "rounding/scaling.h"
 #include "spblas/csr/orders.h"
-#include "spblas/row_terms.h"
-#include "spblas/short_rows.h"
+#include "storage/row_terms.h"
+#include "storage/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {

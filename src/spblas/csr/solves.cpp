@@ -3,48 +3,13 @@
 #include "core/zelk_core.h"
 #include "rounding/quotients.h"
 #include "spblas/csr/orders.h"
-#include "spblas/row_terms.h"
+#include "storage/row_terms.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// The right-hand sides of one call, overwritten with the solutions. `at` points to where stored column 0 would be a
-// row.
-template <class T, layout order> struct right_sides {
-  T *at;
-  int64_t ld, first, last; // the columns first to last - 1, from 0
-
-  ZELK_INLINE T *element(int64_t row, int64_t column) const {
-    return order == layout::row_major ? at + row * ld + column : at + column * ld + row;
-  }
-
-  // work(V{}, column) for all columns, as many at once as V has lanes.
-  template <class Work> ZELK_INLINE void for_columns(const Work &work) const {
-    int64_t c = first;
-    if constexpr (order == layout::row_major) {
-      for (; last - c >= lanes<reg<T>>; c += lanes<reg<T>>) work(reg<T>{}, c);
-    }
-    for (; c < last; ++c) work(T{}, c);
-  }
-};
-
-// Values times a row-major matrix: a sum for each of several columns.
-template <class V, part which> struct column_terms {
-  using T = lane_type<V>;
-  using S = V;
-  static constexpr bool packed = false;
-  csr_row<T> row;
-  const T *b;
-  int64_t ld;
-  index_t own;
-
-  template <bool rounded> ZELK_INLINE void add(V &sum, int64_t i) const {
-    const index_t column = row.columns[i];
-    if (which != part::all && !lies_in<which>(column, own)) return;
-    const V value = broadcast<V>(row.value(i)), x = load<V>(b + column * ld);
-    sum = rounded ? sum + value * x : fma(value, x, sum);
-  }
-};
+// The right-hand sides of one call, overwritten with the solutions. Their rows count as stored columns do.
+template <class T, layout order> using right_sides = dense_columns<T, order>;
 
 // The diagonal entry of a row, the first or the last in storage; 0 if there is none.
 template <bool last, class T> static T find_diagonal(const csr_row<T> &row, index_t own) {
@@ -83,7 +48,7 @@ static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, o
     sides.for_columns([&]<class V>(V, int64_t c) {
       V sum;
       if constexpr (order == layout::row_major)
-        sum = sum_row<sum_order>(row.begin, row.end, column_terms<V, used>{row, sides.element(0, c), sides.ld, own});
+        sum = sum_row<sum_order>(row.begin, row.end, column_terms<V, used, T, order>{row, sides.from(c), own});
       else
         sum = sum_row<sum_order>(row.begin, row.end, row_terms<T, used>{row, anywhere(sides.element(0, c)), own});
       T *to = sides.element(own, c);

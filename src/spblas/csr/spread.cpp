@@ -2,8 +2,8 @@
 // triangle is stored, where every entry stands for its mirror image too.
 #include "rounding/scaling.h"
 #include "spblas/csr/orders.h"
-#include "spblas/row_terms.h"
-#include "spblas/short_rows.h"
+#include "storage/row_terms.h"
+#include "storage/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -2,7 +2,7 @@
 #include "rounding/scaling.h"
 #include "spblas/axpy.h"
 #include "spblas/csr/orders.h"
-#include "spblas/row_terms.h"
+#include "storage/row_terms.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -2,6 +2,8 @@
 // include/zelk_avx2/spblas.h explains them.
 #pragma once
 
+#include "dense/layout.h"
+
 namespace zelk {
 
 enum class operation : char { plain = 'n', transposed = 't', conjugate_transposed = 'c', conjugated = 's' };
@@ -15,7 +17,6 @@ enum class matrix_kind : char {
 };
 enum class triangle : char { none = '_', lower = 'l', upper = 'u' };
 enum class diagonal : char { none = '_', stored = 'n', unit = 'u' };
-enum class layout : char { row_major = 'c', column_major = 'f' };
 
 struct member {
   char type;
@@ -27,8 +28,17 @@ struct member {
   zelk::layout layout;
 
   constexpr bool is_single() const { return type == 's' || type == 'c'; }
+  constexpr bool is_complex() const { return type == 'c' || type == 'z'; }
+  // By its letter: a symmetric or diagonal matrix is only conjugated.
   constexpr bool is_transposed() const {
     return operation == operation::transposed || operation == operation::conjugate_transposed;
+  }
+  constexpr bool is_conjugated() const {
+    return operation == operation::conjugated || operation == operation::conjugate_transposed;
+  }
+  // One triangle stands for both.
+  constexpr bool is_mirrored() const {
+    return kind == matrix_kind::symmetric || kind == matrix_kind::hermitian || kind == matrix_kind::skew;
   }
   constexpr bool is_lower() const { return triangle == triangle::lower; }
   constexpr bool is_unit() const { return diagonal == diagonal::unit; }

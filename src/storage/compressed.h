@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "rounding/products.h"
-#include "spblas/csr.h"
+#include "storage/csr.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -12,10 +12,12 @@ struct release_work {
 };
 template <class T> using work = std::unique_ptr<T[], release_work>;
 
-template <class T> work<T> obtain(int64_t count) {
+// `count` elements at a multiple of `alignment`, a power of two. A count that is negative, or too large for memory, is
+// refused.
+template <class T> work<T> obtain(int64_t count, int alignment = 128) {
   size_t bytes;
   if (__builtin_mul_overflow(count, sizeof(T), &bytes)) return nullptr;
-  return work<T>(static_cast<T *>(zelk_serv_allocate(bytes, 128)));
+  return work<T>(static_cast<T *>(zelk_serv_allocate(bytes, alignment)));
 }
 
 } // namespace zelk

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "simd/transpose.h"
-#include "spblas/row_terms.h"
+#include "storage/row_terms.h"
 
 namespace zelk::ZELK_WIDTH {
 

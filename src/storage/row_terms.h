@@ -1,0 +1,83 @@
+// The products of a row's entries with a vector, or with several columns of a dense matrix, restricted to a part of the
+// matrix, as terms of a row_sum.
+#pragma once
+
+#include "dense/columns.h"
+#include "rounding/steps.h"
+#include "spblas/row_sum.h"
+#include "storage/csr.h"
+#include "storage/parts.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part
+// the diagonal's element is read in place of the column's, so that nothing else is touched.
+template <part which, class V, class T>
+ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, index_t diagonal) {
+  auto element = [=](int lane) {
+    index_t column;
+    if constexpr (wide_index) {
+      column = columns[lane];
+    } else { // a load for two
+      const int64_t pair = load<int64_t>(columns + lane / 2 * 2);
+      column = lane % 2 ? pair >> 32 : pair;
+    }
+    if constexpr (which == part::lower || which == part::below) column = std::min(column, diagonal);
+    if constexpr (which == part::upper || which == part::above) column = std::max(column, diagonal);
+    return load<reg<real_of<T>, parts<T>>>(x + column);
+  };
+  if constexpr (std::is_same_v<T, zelk_complex_float>) // moved like doubles
+    return V(
+        gather<which, reg<double, lanes<V> / 2>>(reinterpret_cast<const unaligned<double> *>(x), columns, diagonal));
+  else if constexpr (is_complex<T>)
+    return join(element(0), element(1));
+  else if constexpr (lanes<V> == 8)
+    return V{element(0), element(1), element(2), element(3), element(4), element(5), element(6), element(7)};
+  else if constexpr (lanes<V> == 4)
+    return V{element(0), element(1), element(2), element(3)};
+  else
+    return V{element(0), element(1)};
+}
+
+// Values times elements of x. `x` points to the element of stored column 0, `diagonal` is the row's own column as it
+// would be stored.
+template <class T, part which, class Step = plain_step> struct row_terms {
+  using S = element_register<T>;
+  static constexpr bool packed = true;
+  csr_row<T> row;
+  const unaligned<T> *x;
+  index_t diagonal;
+
+  template <bool rounded, class V> ZELK_INLINE void add(V &sum, int64_t i) const {
+    if constexpr (sizeof(V) == sizeof(S)) {
+      const index_t column = row.columns[i];
+      if (which != part::all && !lies_in<which>(column, diagonal)) return;
+      sum = Step::template add<T, rounded>(sum, load<V>(row.values + i), load<V>(x + column));
+    } else {
+      const V a = load<V>(row.values + i), b = gather<which, V>(x, row.columns + i, diagonal);
+      const V next = Step::template add<T, rounded>(sum, a, b);
+      if constexpr (which == part::all)
+        sum = next;
+      else
+        sum = lanes_in<which, V, T>(row.columns + i, diagonal) ? next : sum;
+    }
+  }
+};
+
+// Values times rows of a dense matrix: V has a sum for each of as many columns as it holds elements of T, from the
+// first column of `x` on. x.at points to the row of stored column 0.
+template <class V, part which, class T, layout order, class Step = plain_step> struct column_terms {
+  using S = V;
+  static constexpr bool packed = false;
+  csr_row<T> row;
+  dense_columns<const T, order> x;
+  index_t diagonal;
+
+  template <bool rounded> ZELK_INLINE void add(V &sum, int64_t i) const {
+    const index_t column = row.columns[i];
+    if (which != part::all && !lies_in<which>(column, diagonal)) return;
+    sum = Step::template add<T, rounded>(sum, broadcast_element<V>(row.value(i)), x.template load_row<V>(column, 0));
+  }
+};
+
+} // namespace zelk::ZELK_WIDTH
