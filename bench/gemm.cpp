@@ -71,6 +71,30 @@ template <class T> static void add_tiny(const char *type, void(*gemm) ZELK_GEMM_
   }
 }
 
+// A column times a row, added to a C of 32 KB or of 128 MB, or stored there.
+template <class T> static void outer(benchmark::State &state, void(*gemmger) ZELK_GEMMGER_ARGS(T)) {
+  const int64_t m = state.range(0), n = (m < 1000 ? 32 << 10 : 128 << 20) / sizeof(T) / m, stride = state.range(1);
+  auto x = buffer<T>(m * stride), y = buffer<T>(n), c = buffer<T>(m * n), one = buffer<T>(1, 0), beta = buffer<T>(1, 0);
+  reinterpret_cast<real_of<T> *>(one.get())[0] = 1;
+  reinterpret_cast<real_of<T> *>(beta.get())[0] = state.range(2);
+  const double bytes = double(m) * n * sizeof(T) * 2;
+  const int64_t step = 1;
+  race(
+      state, bytes,
+      [&] { gemmger("N", "N", &m, &n, one.get(), x.get(), &stride, y.get(), &step, beta.get(), c.get(), &m); },
+      traffic_limit(traffic::updating, bytes));
+}
+
+template <class T> static void add_outer(const char *type, void(*gemmger) ZELK_GEMMGER_ARGS(T)) {
+  for (const int64_t m : {60, 2000, 10000})
+    for (const int64_t stride : {1, 30})
+      for (const int64_t beta : {0, 1, 2})
+        benchmark::RegisterBenchmark((std::string("gemmger/") + type).c_str(), outer<T>, gemmger)
+            ->Args({m, stride, beta})
+            ->UseManualTime()
+            ->Iterations(5);
+}
+
 [[maybe_unused]] static const bool added = [] {
   add<float>("s", zelk_blas_avx2_xsgemm);
   add<double>("d", zelk_blas_avx2_xdgemm);
@@ -80,5 +104,9 @@ template <class T> static void add_tiny(const char *type, void(*gemm) ZELK_GEMM_
   add_thin<double>("d", zelk_blas_avx2_xdgemm);
   add_tiny<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);
   add_tiny<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
+  add_outer<float>("s", zelk_blas_avx2_xsgemmger);
+  add_outer<double>("d", zelk_blas_avx2_xdgemmger);
+  add_outer<zelk_complex_float>("c", zelk_blas_avx2_xcgemmger);
+  add_outer<zelk_complex_double>("z", zelk_blas_avx2_xzgemmger);
   return true;
 }();
