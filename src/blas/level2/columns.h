@@ -48,12 +48,16 @@ template <class A, class V> struct column_sums<A, V, 0> {
   ZELK_INLINE auto fold() const { return column_sums<A, decltype(zelk::fold(V{})), 0>{}; }
 };
 
-// Element sums in the first lanes of full registers, zeros in the others.
+// The sum of single elements in the first lanes of full registers, zeros in the others.
 template <class V, class E> ZELK_INLINE V extended(E e) {
   if constexpr (lanes<V> == lanes<E>)
     return e;
   else
     return extended<V>(join(e, E{}));
+}
+template <class V, class E> ZELK_INLINE plain_sum<V> extended(plain_sum<E> sum) { return {extended<V>(sum.value)}; }
+template <class V, class E> ZELK_INLINE complex_sum<V> extended(complex_sum<E> sum) {
+  return {extended<V>(sum.straight), extended<V>(sum.crossed)};
 }
 
 // What came of a column: the sum of its elements, conjugated or not, times those of the vector.
