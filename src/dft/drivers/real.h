@@ -54,8 +54,8 @@ template <class R> struct real_passes {
   int64_t count; // transforms that are done together
   int rank = 0;
   dfti_node *node[most_dimensions];
-  int64_t length[most_dimensions]; // or a thread's share of one
-  line_buffer buffer = {}, staging = {};
+  int64_t length[most_dimensions];       // or a thread's share of one
+  line_buffer staging = {}, buffer = {}; // the largest is released last: it is the one that the core library keeps
 
   // `shared`, if given, is a dimension of which there are only `range` indices.
   real_passes(dfti_node *top, int64_t count, void *work, const dfti_node *shared = nullptr, int64_t range = 0)

@@ -347,6 +347,18 @@ TYPED_TEST(real_descriptors, with_packed_spectra_take_any_layout) {
   }
 }
 
+// In place, a signal is two numbers shorter than its whole spectrum. The first of them becomes 0, but for single lines
+// with gaps in double precision.
+TYPED_TEST(real_descriptors, leave_a_zero_behind_signals) {
+  const int64_t n = 8;
+  for (const layout &l : {layout{{n}, {1}, {1}}, {{n}, {3}, {3}}, {{n}, {4}, {4}, 4, 1, 1}}) {
+    real_descriptor<TypeParam> d(l, false, DFT_IN_PLACE, DFT_CCS);
+    std::vector<TypeParam> x((n + 2) * l.real[0], 5);
+    ASSERT_EQ(d.compute(false, x.data()), 0);
+    EXPECT_EQ(x[n * l.real[0]], sizeof(TypeParam) == 8 && l.real[0] == 3 ? 5 : 0) << l.real[0];
+  }
+}
+
 // A kernel that fails ends the computation; so does missing memory, wherever it is missed. Nothing is left behind.
 TEST(real_descriptors_in_trouble, report_it) {
   const layout_case cases[] = {{{{6, 5, 4, 3}, {1, 6, 30, 120}, {1, 4, 20, 80}}, false},
