@@ -2,6 +2,8 @@
 // for single precision, extended precision for double.
 #pragma once
 
+#include <cmath>
+
 #include "rounding/products.h"
 
 namespace zelk {
@@ -48,5 +50,33 @@ template <class T, class Wide = quotient_type<T>> ZELK_INLINE T reciprocal(T d) 
   else
     return 1 / d;
 }
+
+// Smith's method, for double complex numbers: with t, the smaller part of d over the larger one, no square is formed. Of
+// equal parts the imaginary one counts as the larger. Near the end of the range both numbers are made smaller first.
+struct smith_pivot {
+  double t, e, shrink;
+  bool imaginary;
+
+  explicit smith_pivot(zelk_complex_double d) : shrink(1), imaginary(std::fabs(d.im) >= std::fabs(d.re)) {
+    if (std::fabs(imaginary ? d.im : d.re) >= 0x1p1023) {
+      shrink = 0.25;
+      d = {d.re * shrink, d.im * shrink};
+    }
+    t = imaginary ? d.re / d.im : d.im / d.re;
+    e = imaginary ? fma(t, d.re, d.im) : fma(t, d.im, d.re);
+  }
+  // The reciprocal would lose digits.
+  bool is_near_overflow() const { return shrink != 1; }
+
+  zelk_complex_double reciprocal() const {
+    const double w = 1 / e;
+    return imaginary ? zelk_complex_double{t * w, -w} : zelk_complex_double{w, -t * w};
+  }
+  zelk_complex_double apply(zelk_complex_double x) const {
+    if (shrink != 1) x = {x.re * shrink, x.im * shrink};
+    if (imaginary) return {fma(t, x.re, x.im) / e, fma(t, x.im, -x.re) / e};
+    return {fma(t, x.im, x.re) / e, fma(-t, x.re, x.im) / e};
+  }
+};
 
 } // namespace zelk
