@@ -21,6 +21,15 @@ ZELK_EXPORT void zelk_lapack_ps_avx2_dgetrf_small ZELK_GETRF_ARGS(double);
 ZELK_EXPORT void zelk_lapack_ps_avx2_cgetrf_small ZELK_GETRF_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_lapack_ps_avx2_zgetrf_small ZELK_GETRF_ARGS(zelk_complex_double);
 
+/* A = L·U without exchanges. Set info to 0 before: it receives the number of the first pivot that is exactly 0 only
+ * while it is 0 itself (order 1 always writes it, and so does a first pivot of 0 of orders 2 to 5). */
+#define ZELK_GETRFNP_ARGS(T) (const int64_t *m, const int64_t *n, T *a, const int64_t *lda, int64_t *info)
+
+ZELK_EXPORT void zelk_lapack_ps_avx2_sgetrfnp_small ZELK_GETRFNP_ARGS(float);
+ZELK_EXPORT void zelk_lapack_ps_avx2_dgetrfnp_small ZELK_GETRFNP_ARGS(double);
+ZELK_EXPORT void zelk_lapack_ps_avx2_cgetrfnp_small ZELK_GETRFNP_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_lapack_ps_avx2_zgetrfnp_small ZELK_GETRFNP_ARGS(zelk_complex_double);
+
 /* Solves op(A)·X = B in place for nrhs columns, with the factors of A. `trans` is N, T or C in either case. A wrong
  * argument is reported, and info becomes minus its position. A zero on the diagonal of U gives infinities or NaNs. The
  * last bits of a column can depend on its place among the others, for order 3 and for single complex of order 1. */
@@ -32,6 +41,22 @@ ZELK_EXPORT void zelk_lapack_ps_avx2_sgetrs_small ZELK_GETRS_ARGS(float);
 ZELK_EXPORT void zelk_lapack_ps_avx2_dgetrs_small ZELK_GETRS_ARGS(double);
 ZELK_EXPORT void zelk_lapack_ps_avx2_cgetrs_small ZELK_GETRS_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_lapack_ps_avx2_zgetrs_small ZELK_GETRS_ARGS(zelk_complex_double);
+
+/* A := the inverse of the matrix whose factors it holds. `work` has max(1, n) elements; work[0] receives that number,
+ * and with lwork = -1 nothing else happens. An exact zero on the diagonal of U puts its number into info, and the
+ * factors stay; n = 0 leaves info alone. */
+#define ZELK_GETRI_ARGS(T)                                                                                             \
+  (const int64_t *n, T *a, const int64_t *lda, const int64_t *ipiv, T *work, const int64_t *lwork, int64_t *info)
+#define ZELK_GETRINP_ARGS(T) (const int64_t *n, T *a, const int64_t *lda, T *work, const int64_t *lwork, int64_t *info)
+
+ZELK_EXPORT void zelk_lapack_ps_avx2_sgetri_small ZELK_GETRI_ARGS(float);
+ZELK_EXPORT void zelk_lapack_ps_avx2_dgetri_small ZELK_GETRI_ARGS(double);
+ZELK_EXPORT void zelk_lapack_ps_avx2_cgetri_small ZELK_GETRI_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_lapack_ps_avx2_zgetri_small ZELK_GETRI_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_lapack_ps_avx2_sgetrinp_small ZELK_GETRINP_ARGS(float);
+ZELK_EXPORT void zelk_lapack_ps_avx2_dgetrinp_small ZELK_GETRINP_ARGS(double);
+ZELK_EXPORT void zelk_lapack_ps_avx2_cgetrinp_small ZELK_GETRINP_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_lapack_ps_avx2_zgetrinp_small ZELK_GETRINP_ARGS(zelk_complex_double);
 
 ZELK_END
 

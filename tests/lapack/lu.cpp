@@ -17,6 +17,26 @@ static void getrf ZELK_GETRF_ARGS(float) { zelk_lapack_ps_avx2_sgetrf_small(m, n
 static void getrf ZELK_GETRF_ARGS(double) { zelk_lapack_ps_avx2_dgetrf_small(m, n, a, lda, ipiv, info); }
 static void getrf ZELK_GETRF_ARGS(zelk_complex_float) { zelk_lapack_ps_avx2_cgetrf_small(m, n, a, lda, ipiv, info); }
 static void getrf ZELK_GETRF_ARGS(zelk_complex_double) { zelk_lapack_ps_avx2_zgetrf_small(m, n, a, lda, ipiv, info); }
+template <class T> static void getrfnp ZELK_GETRFNP_ARGS(T) {
+  if constexpr (std::is_same_v<T, float>) zelk_lapack_ps_avx2_sgetrfnp_small(m, n, a, lda, info);
+  if constexpr (std::is_same_v<T, double>) zelk_lapack_ps_avx2_dgetrfnp_small(m, n, a, lda, info);
+  if constexpr (std::is_same_v<T, zelk_complex_float>) zelk_lapack_ps_avx2_cgetrfnp_small(m, n, a, lda, info);
+  if constexpr (std::is_same_v<T, zelk_complex_double>) zelk_lapack_ps_avx2_zgetrfnp_small(m, n, a, lda, info);
+}
+// Without exchanges where ipiv is null.
+template <class T> static void invert ZELK_GETRI_ARGS(T) {
+#define INVERT(E, t)                                                                                                   \
+  if constexpr (std::is_same_v<T, E>) {                                                                                \
+    if (ipiv)                                                                                                          \
+      zelk_lapack_ps_avx2_##t##getri_small(n, a, lda, ipiv, work, lwork, info);                                        \
+    else                                                                                                               \
+      zelk_lapack_ps_avx2_##t##getrinp_small(n, a, lda, work, lwork, info);                                            \
+  }
+  INVERT(float, s)
+  INVERT(double, d)
+  INVERT(zelk_complex_float, c)
+  INVERT(zelk_complex_double, z)
+}
 #define FORWARD trans, n, nrhs, a, lda, ipiv, b, ldb, info
 static void getrs ZELK_GETRS_ARGS(float) { zelk_lapack_ps_avx2_sgetrs_small(FORWARD); }
 static void getrs ZELK_GETRS_ARGS(double) { zelk_lapack_ps_avx2_dgetrs_small(FORWARD); }
@@ -204,5 +224,69 @@ TEST(lu, wrong_arguments_are_reported) {
     zelk_lapack_ps_avx2_dgetrs_small(&one.trans, &one.n, &one.nrhs, nullptr, &one.lda, nullptr, nullptr, &one.ldb,
                                      &info);
     EXPECT_EQ(info, one.info);
+  }
+}
+
+TEST(lu, inverses) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 17, 40, 70}) {
+      for (bool exchanges : {false, true}) {
+        const int64_t lda = n + 2;
+        std::vector<T> a = rough_numbers<T>(lda * (n - 1) + n, n);
+        for (int64_t i = 0; i < n; ++i) a[(exchanges ? n - 1 - i : i) + i * lda] = number<T>(n + 1, -n);
+        guarded<T> inverse(a), work(n);
+        guarded<int64_t> ipiv(n);
+        int64_t info = 0;
+        if (exchanges)
+          getrf(&n, &n, inverse, &lda, ipiv, &info);
+        else
+          getrfnp<T>(&n, &n, inverse, &lda, &info);
+        ASSERT_EQ(info, 0);
+        info = 5;
+        invert<T>(&n, inverse, &lda, exchanges ? ipiv.data() : nullptr, work, &n, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_TRUE(same_bits(work.values()[0], number<T>(n)));
+        const auto product =
+            multiplied<T>(n, n, n, number<T>(1), {a.data(), lda}, {inverse.values().data(), lda}, number<T>(0), a, lda);
+        for (int64_t j = 0; j < n; ++j) {
+          for (int64_t i = 0; i < n; ++i) {
+            const T rest = sum_of(product[i + j * lda], number<T>(-(i == j)));
+            for (int p = 0; p < parts<T>; ++p)
+              ASSERT_NEAR((reinterpret_cast<const real_of<T> *>(&rest)[p]), 0,
+                          30 * n * std::numeric_limits<real_of<T>>::epsilon())
+                  << n << " " << i << " " << j << exchanges;
+          }
+        }
+      }
+    }
+  });
+}
+
+TEST(lu, zero_pivots_and_sizes) {
+  // Without exchanges info keeps an earlier number, but for a first pivot of 0 in small orders.
+  for (int64_t n : {1, 2, 5, 6}) {
+    std::vector<double> a(n * n, 1.0);
+    a[0] = 0;
+    int64_t info = 7;
+    zelk_lapack_ps_avx2_dgetrfnp_small(&n, &n, a.data(), &n, &info);
+    EXPECT_EQ(info, n == 6 ? 7 : 1);
+    if (n == 2) {
+      EXPECT_EQ(a, (std::vector<double>{0, 1, 1, 1}));
+    }
+  }
+  const int64_t query = -1;
+  for (int64_t n : {0, 1, 3, 9}) {
+    std::vector<zelk_complex_float> a(n * n);
+    for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = {0, i == n - 1 ? 0.f : 2.f};
+    const auto before = a;
+    std::vector<zelk_complex_float> work(n + 1);
+    int64_t info = 7;
+    zelk_lapack_ps_avx2_cgetri_small(&n, nullptr, &n, nullptr, work.data(), &query, &info);
+    EXPECT_EQ(info, 7);
+    EXPECT_EQ(work[0].re, std::max<int64_t>(n, 1));
+    zelk_lapack_ps_avx2_cgetri_small(&n, a.data(), &n, nullptr, work.data(), &n, &info);
+    EXPECT_EQ(info, n ? n : 7);
+    EXPECT_TRUE(same_bits(a, before));
   }
 }

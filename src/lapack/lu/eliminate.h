@@ -8,11 +8,11 @@
 
 namespace zelk {
 
-// c - l·u for registers of elements and one element u. Real types fuse. Complex ones round the product first: with
-// `rounded` each of its four parts, else the products with u's imaginary part are fused.
+// c - l·u for registers of elements and one element u, every product `rounded` or not. Then real types fuse, and
+// complex ones fuse the products with u's real part onto the others before they are subtracted.
 template <class T, bool rounded, class V> ZELK_INLINE V minus_product(V c, V l, T u) {
   if constexpr (!is_complex<T>)
-    return fma(-l, broadcast<V>(u), c);
+    return rounded ? c - l * broadcast<V>(u) : fma(-l, broadcast<V>(u), c);
   else if constexpr (sizeof(V) == 8)
     return narrow(minus_product<T, rounded>(widen(c), widen(l), u));
   else if constexpr (rounded)

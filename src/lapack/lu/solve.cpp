@@ -156,9 +156,10 @@ template <class T> void forward(const factors<T> &lu, const right_sides<T> &y) {
   for (int64_t from = 0; from < lu.n; from += 8) {
     const int64_t end = std::min(from + 8, lu.n);
     for (int64_t s = from; s < end - 1; ++s)
-      eliminate<T, true>(end - s - 1, y.count, {1, lu.column(s) + s + 1, 0, y.b + s, 0, y.ldb}, y.b + s + 1, y.ldb);
-    eliminate<T, true>(lu.n - end, y.count, {end - from, lu.column(from) + end, lu.lda, y.b + from, 1, y.ldb},
-                       y.b + end, y.ldb);
+      eliminate<T, is_complex<T>>(end - s - 1, y.count, {1, lu.column(s) + s + 1, 0, y.b + s, 0, y.ldb}, y.b + s + 1,
+                                  y.ldb);
+    eliminate<T, is_complex<T>>(lu.n - end, y.count, {end - from, lu.column(from) + end, lu.lda, y.b + from, 1, y.ldb},
+                                y.b + end, y.ldb);
   }
 }
 
@@ -202,7 +203,7 @@ template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) 
       const int64_t whole = std::max(from, k / group * group);
       const T *u = lu.column(k);
       eliminate<T>(whole - from, x.count, {1, u + from, 0, x.b + k, 0, x.ldb}, x.b + from, x.ldb);
-      eliminate<T, true>(k - whole, x.count, {1, u + whole, 0, x.b + k, 0, x.ldb}, x.b + whole, x.ldb);
+      eliminate<T, is_complex<T>>(k - whole, x.count, {1, u + whole, 0, x.b + k, 0, x.ldb}, x.b + whole, x.ldb);
     }
     eliminate<T>(from, x.count, {end - from, lu.column(end - 1), -lu.lda, x.b + end - 1, -1, x.ldb}, x.b, x.ldb);
     end = from;
