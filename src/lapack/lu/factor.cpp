@@ -96,7 +96,7 @@ template <class T, class Scale> static void factor_panel(int64_t m, int64_t from
 
 template <class T, class Scale>
 static void factor(int64_t m, int64_t n, T *a, int64_t lda, int64_t *ipiv, int64_t *info, const Scale &scale) {
-  const int64_t steps = std::min(m, n), width = steps <= 64 ? steps : 8;
+  const int64_t steps = std::min(m, n), width = steps <= 24 ? steps : 8;
   for (int64_t from = 0; from < steps; from += width) {
     const int64_t end = std::min(from + width, steps);
     factor_panel(m, from, end, a, lda, ipiv, info, scale);
