@@ -108,9 +108,10 @@ template <class T, int terms> struct waiting_columns {
     }
     count = 0;
   }
-  void add(const column &next) {
-    columns[count++] = next;
-    if (count == most) finish();
+  // The place of the next column, to be filled, then counted. (A copy would stall on its own parts.)
+  column &next() { return columns[count]; }
+  void add_next() {
+    if (++count == most) finish();
   }
 };
 
@@ -124,10 +125,15 @@ static void update(int64_t m, int64_t n, T alpha, vector_view<const T> x, vector
       const T by = y[j];
       if (is_zero(by)) continue;
       const T t = crossed(conjugates ? conjugate(by) : by, alpha);
+      auto &next = waiting.next();
+      next.row_0 = a[j] + i;
+      next.begin = 0;
+      next.end = rows;
       if constexpr (is_complex<T>)
-        waiting.add({a[j] + i, 0, rows, {{t.re, -t.im, t.im}}});
+        next.by[0] = {t.re, -t.im, t.im};
       else
-        waiting.add({a[j] + i, 0, rows, {{t, 0, 0}}});
+        next.by[0].re = t;
+      waiting.add_next();
     }
     waiting.finish();
   });
@@ -178,9 +184,12 @@ template <class T, class Rank> static void update_triangle(bool upper, int64_t m
     T v[Rank::terms];
     for (int t = 0; t < Rank::terms; ++t) v[t] = anywhere(vectors[t])[j];
     if (rank.skips(v)) continue;
-    typename waiting_columns<T, Rank::terms>::column next{a[j], upper ? 0 : j, upper ? j + 1 : m, {}};
+    auto &next = waiting.next();
+    next.row_0 = a[j];
+    next.begin = upper ? 0 : j;
+    next.end = upper ? j + 1 : m;
     rank.multiply(v, next.by);
-    waiting.add(next);
+    waiting.add_next();
   }
   waiting.finish();
   for (int64_t j = offset; j < offset + n; ++j) clear_imaginary_part(a[j] + j);
