@@ -5,10 +5,10 @@
 namespace zelk {
 
 // y := alpha * A * x + y with a contiguous y. The columns' order fixes the bits, the rows' doesn't: y goes through the
-// first cache piece by piece, however long it is.
+// second cache piece by piece, however long it is.
 template <class A, class T>
 static void add_rows(int64_t m, int64_t n, T alpha, const columns<const A> &a, vector_view<const T> x, T *y) {
-  constexpr int64_t piece = 16384 / sizeof(T);
+  constexpr int64_t piece = 65536 / sizeof(T);
   constexpr update how = is_complex<A> ? update::sum_by_part : update::sum;
   for (int64_t i = 0; i < m; i += piece) {
     const int64_t rows = std::min(m - i, piece);

@@ -171,7 +171,7 @@ template <class T> struct rank_2 {
 };
 
 template <class T> static void clear_imaginary_part(T *diagonal) {
-  if constexpr (is_complex<T>) anywhere(&diagonal->im)[0] = 0;
+  if constexpr (is_complex<T>) anywhere(reinterpret_cast<real_of<T> *>(diagonal))[1] = 0;
 }
 
 // The columns offset to offset + n - 1 of a triangle of order m.
