@@ -117,8 +117,8 @@ template <class T, int terms> struct waiting_columns {
 
 // ---- general matrices ----
 
-template <bool conjugates, class T>
-static void update(int64_t m, int64_t n, T alpha, vector_view<const T> x, vector_view<const T> y, const columns<T> &a) {
+template <bool conjugates, class T> static void update_general(int64_t m, int64_t n, T alpha, vector_view<const T> x,
+                                                               vector_view<const T> y, const columns<T> &a) {
   in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
     waiting_columns<T, 1> waiting{{part}, {}};
     for (int64_t j = 0; j < n; ++j) {
@@ -269,7 +269,8 @@ using namespace zelk;
   void name ZELK_GER_ARGS(T) {                                                                                         \
     const T by = *anywhere(alpha);                                                                                     \
     if (*m < 1 || *n < 1 || is_zero(by)) return;                                                                       \
-    update<conjugates, T>(*m, *n, by, vector_of(*m, x, *incx), vector_of(*n, y, *incy), full_columns(a, *lda));        \
+    update_general<conjugates, T>(*m, *n, by, vector_of(*m, x, *incx), vector_of(*n, y, *incy),                        \
+                                  full_columns(a, *lda));                                                              \
   }
 GER(zelk_blas_avx2_xsger, float, false)
 GER(zelk_blas_avx2_xdger, double, false)
