@@ -244,6 +244,22 @@ ZELK_EXPORT void zelk_blas_avx2_xdgemmger ZELK_GEMMGER_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xcgemmger ZELK_GEMMGER_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemmger ZELK_GEMMGER_ARGS(zelk_complex_double);
 
+/* Complex products by three real ones instead of four: faster from an order of some hundreds on, and a little less
+ * exact. Letters other than N, T and C leave C as it is. */
+ZELK_EXPORT void zelk_blas_avx2_xcgemm3m ZELK_GEMM_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_xzgemm3m ZELK_GEMM_ARGS(zelk_complex_double);
+
+/* ---- operands that are kept for several products ---- */
+
+/* dest := alpha * op(src), by columns: op(A), m by k, for the identifier A, and op(B), k by n, for any other. Letters
+ * other than N transpose. */
+#define ZELK_GEMM_PACK_PARAMETERS(T)                                                                                   \
+  const char *identifier, const char *trans, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,     \
+      const T *src, const int64_t *ld, T *dest, const int64_t *ld_dest
+
+ZELK_EXPORT void zelk_blas_avx2_xsgemm_pack(ZELK_GEMM_PACK_PARAMETERS(float));
+ZELK_EXPORT void zelk_blas_avx2_xdgemm_pack(ZELK_GEMM_PACK_PARAMETERS(double));
+
 ZELK_END
 
 #endif
