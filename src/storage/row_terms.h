@@ -10,10 +10,19 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part
-// the diagonal's element is read in place of the column's, so that nothing else is touched.
-template <part which, class V, class T>
-ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, index_t diagonal) {
+namespace detail {
+// Read in place of elements that don't belong to a sum.
+alignas(16) inline constexpr double nothing[2] = {};
+
+// Lanes share a diagonal, or have one each.
+ZELK_INLINE index_t diagonal_of(index_t all, int) { return all; }
+ZELK_INLINE index_t diagonal_of(const index_t *each, int lane) { return each[lane]; }
+} // namespace detail
+
+// x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part x
+// isn't touched, since it may end there, and zeros come instead.
+template <part which, class V, class T, class Diagonal>
+ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, Diagonal diagonal) {
   auto element = [=](int lane) {
     index_t column;
     if constexpr (wide_index) {
@@ -22,9 +31,11 @@ ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, i
       const int64_t pair = load<int64_t>(columns + lane / 2 * 2);
       column = lane % 2 ? pair >> 32 : pair;
     }
-    if constexpr (which == part::lower || which == part::below) column = std::min(column, diagonal);
-    if constexpr (which == part::upper || which == part::above) column = std::max(column, diagonal);
-    return load<reg<real_of<T>, parts<T>>>(x + column);
+    const void *from = x + column;
+    if constexpr (which != part::all) {
+      if (!lies_in<which>(column, detail::diagonal_of(diagonal, lane))) from = detail::nothing;
+    }
+    return load<reg<real_of<T>, parts<T>>>(from);
   };
   if constexpr (std::is_same_v<T, zelk_complex_float>) // moved like doubles
     return V(
@@ -55,11 +66,12 @@ template <class T, part which, class Step = plain_step> struct row_terms {
       sum = Step::template add<T, rounded>(sum, load<V>(row.values + i), load<V>(x + column));
     } else {
       const V a = load<V>(row.values + i), b = gather<which, V>(x, row.columns + i, diagonal);
-      const V next = Step::template add<T, rounded>(sum, a, b);
-      if constexpr (which == part::all)
-        sum = next;
-      else
-        sum = lanes_in<which, V, T>(row.columns + i, diagonal) ? next : sum;
+      if constexpr (which == part::all) {
+        sum = Step::template add<T, rounded>(sum, a, b);
+      } else { // an infinity that isn't used must not meet the zeros: that would raise a flag
+        const auto inside = lanes_in<which, V, T>(row.columns + i, diagonal);
+        sum = inside ? Step::template add<T, rounded>(sum, inside ? a : V{}, b) : sum;
+      }
     }
   }
 };

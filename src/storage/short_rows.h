@@ -124,22 +124,27 @@ template <row_sum how, part which, class T> struct short_rows {
   template <class R>
   ZELK_INLINE void collect(const T *from, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
     R value = load<R>(from + p), factor;
-    if constexpr (lanes<R> == 1)
-      factor = x[indices[p]];
-    else
-      factor = gather<part::all, R>(x, indices + p, 0);
-    if constexpr (has_products) value *= factor;
-    if constexpr (which != part::all) {
-      if constexpr (lanes<R> == 1) {
-        if (!lies_in<which>(index_t(indices[p]), diagonals[p])) value = R(-0.0), factor = 1;
-      } else {
-        const index_t *own = diagonals + p;
-        const auto inside = words_where<which, T, width>(
-            indices + p, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
-        value = inside ? value : broadcast<R>(T(-0.0));
-        factor = inside ? factor : broadcast<R>(1);
-      }
+    if constexpr (which == part::all) {
+      if constexpr (lanes<R> == 1)
+        factor = x[indices[p]];
+      else
+        factor = gather<part::all, R>(x, indices + p, 0);
+    } else if constexpr (lanes<R> == 1) {
+      const bool inside = lies_in<which>(index_t(indices[p]), diagonals[p]);
+      factor = inside ? R(x[indices[p]]) : 1;
+      if (!inside) value = R(-0.0);
+    } else {
+      const index_t *own = diagonals + p;
+      const auto inside = words_where<which, T, width>(
+          indices + p, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
+      value = inside ? value : broadcast<R>(T(-0.0));
+      const __m256i outside = ~__m256i(inside);
+      if (_mm256_testz_si256(outside, outside)) // as in a matrix that stores nothing else
+        factor = gather<part::all, R>(x, indices + p, 0);
+      else
+        factor = inside ? gather<which, R>(x, indices + p, own) : broadcast<R>(1);
     }
+    if constexpr (has_products) value *= factor;
     store(values + p, value);
     if constexpr (!has_products) store(factors + p, factor);
   }

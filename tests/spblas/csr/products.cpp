@@ -1,6 +1,8 @@
 // Products with CSR matrices: all members against a dense product.
 #include <gtest/gtest.h>
 
+#include <cfenv>
+
 #include "tests/spblas/matrices.h"
 #include "zelk_avx2/spblas.h"
 
@@ -98,9 +100,37 @@ template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS
     check_whole<T>(member_named(#name), ZELK_SPBLAS(name##__mvout_seq));                                               \
   }
 
-TEST(csr_products, match_dense_ones){ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_MVOUT_PAR)
-                                         ZELK_CSR_REAL_SPREAD_PRODUCTS(CHECK_MVOUT_PAR)
-                                             ZELK_CSR_REAL_WHOLE_PRODUCTS(CHECK_MVOUT_SEQ)}
+TEST(csr_products, match_dense_ones) {
+  ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_MVOUT_PAR)
+  ZELK_CSR_REAL_SPREAD_PRODUCTS(CHECK_MVOUT_PAR)
+  ZELK_CSR_REAL_WHOLE_PRODUCTS(CHECK_MVOUT_SEQ)
+}
+
+// x ends behind the last column that counts, and infinities that don't count raise no flag.
+template <class T> void check_unused(member me, void(*kernel) ZELK_MVOUT_PAR_ARGS(index_t, T)) {
+  if (me.kind != matrix_kind::triangular || me.is_unit()) return;
+  const index_t m = me.is_lower() ? 60 : 150, n = me.is_lower() ? 150 : 60, one = 1;
+  for (int64_t most : {5, 12, 50}) {
+    sparse_matrix<T> a = draw<T>({.rows = m, .columns = n, .most = most, .base = me.base, .has_diagonal = false}, 7);
+    const std::vector<T> x = whole_numbers<T>(n, 2), want = dense_product<T>(meant(a, me), 1, x, 0, std::vector<T>(m));
+    poison_unused(a, me);
+    for (T &value : a.values) value = value == value ? value : std::numeric_limits<T>::infinity();
+    const csr_arrays<T> in(a);
+    const guarded<T> read(std::vector<T>(x.begin(), x.begin() + 60));
+    guarded<T> y(nans<T>(m));
+    const T alpha = 1, beta = 0;
+    std::feclearexcept(FE_INVALID);
+    kernel(&one, &m, &m, &n, &alpha, in.values, in.columns, in.begins, in.ends, read, y, &beta);
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << most;
+    EXPECT_EQ(y.values(), want) << most;
+  }
+}
+#define CHECK_UNUSED(T, name)                                                                                          \
+  {                                                                                                                    \
+    SCOPED_TRACE(#name);                                                                                               \
+    check_unused<T>(member_named(#name), ZELK_SPBLAS(name##__mvout_par));                                              \
+  }
+TEST(csr_products, leave_unused_entries_alone){ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_UNUSED)}
 
 // A row whose diagonal adds nothing leaves its element alone: a negative zero stays one.
 TEST(csr_products, diagonal_leaves_other_rows_alone) {
