@@ -33,6 +33,27 @@ void copy(int64_t count, int64_t length, const line_set &to, const line_set &fro
   }
 }
 
+// Elements so far apart crowd into a few sets of the caches, which have lost them when they are written.
+bool is_crowded(const line_set &set) { return set.step % 2048 == 0; }
+
+// To such places: asks for the next few elements of all lines, and writes some.
+void copy_to_crowded(int64_t count, int64_t length, line_set to, line_set from) {
+  constexpr int64_t some = 8;
+  const int64_t width = (count - 1) * to.distance + to.element;
+  const auto ask = [&](int64_t elements) {
+    for (int64_t i = 0; i < std::min(some, elements); ++i)
+      for (int64_t byte = 0; byte < width; byte += 64) _mm_prefetch(to.p + i * to.step + byte, _MM_HINT_T0);
+  };
+  ask(length);
+  for (int64_t left = length; left > 0; left -= some) {
+    const line_set now = to;
+    to.p += some * to.step;
+    ask(left - some);
+    copy(count, std::min(some, left), now, from);
+    from.p += some * from.step;
+  }
+}
+
 enum class way { in, out };
 
 // Between a caller's lines and the buffer's, which lie `room` bytes apart.
@@ -45,7 +66,12 @@ void move(way where, int64_t count, const line_set &outside, char *block, int64_
   inside.imaginary = split ? outside.length * outside.element : outside.element;
   line_set other = outside;
   for (int part = 0; part < (apart ? 2 : 1); ++part) {
-    where == way::in ? copy(count, outside.length, inside, other) : copy(count, outside.length, other, inside);
+    if (where == way::in)
+      copy(count, outside.length, inside, other);
+    else if (is_crowded(other) && other.distance > 0 && other.distance < 64)
+      copy_to_crowded(count, outside.length, other, inside);
+    else
+      copy(count, outside.length, other, inside);
     inside.p += inside.imaginary;
     other.p += other.imaginary;
   }
@@ -63,13 +89,16 @@ bool runs_in_place(const line_kernel &kernel, const line_set &set) {
   return set.step == set.element && (kernel.split || !set.imaginary);
 }
 
-// Lines that lie side by side are moved together: two cache lines at a time, or one when the buffer would leave the
-// second cache.
+// Lines that lie side by side are moved together: two cache lines at a time, four where that spares crowded sets, and
+// fewer when the buffer would leave the second cache.
 int64_t lines_a_block(const line_set &from, const line_set &to, int64_t room) {
   const int64_t apart = std::min(std::abs(from.distance), std::abs(to.distance));
   if (apart == 0 || apart >= 64) return 1;
   const int64_t one = (63 + apart) / apart;
-  return 2 * one * room > 128 << 10 ? one : 2 * one;
+  const bool crowded = is_crowded(from) || is_crowded(to);
+  int64_t many = crowded ? 4 : 2;
+  while (many > 1 && many * one * room > (crowded ? 512 << 10 : 128 << 10)) many /= 2;
+  return many * one;
 }
 
 } // namespace
