@@ -5,10 +5,8 @@
 
 namespace zelk::dft {
 
-// The core library's, which takes what no other does and runs it on the kernels of the core commit. Settings may have
-// changed since the last commit, whose chain has to go.
+// The core library's, which takes what no other does and runs it on the kernels of the core commit.
 template <int32_t (*core_commit)(dfti_node *)> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
-  node->uncommit(node);
   const int32_t status = core_commit(node);
   if (!status) node->bkd = record;
   return status;

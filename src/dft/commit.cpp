@@ -61,6 +61,7 @@ template <class T> static void set_functions(dfti_node *top) {
 
 int32_t commit_chain(dfti_node *top, const chain_class &data, void *third, void *fourth) {
   if (top->ibatch.count > 1) return DFT_DECLINED; // the drivers know one distance between transforms
+  top->uncommit(top); // settings may have changed since the last commit, whose chain has to go
   const int32_t threads = top->threads, limit = top->thread_limit;
   int32_t status = data.lay_out(top, top->thread_mode, third, fourth);
   int64_t index = 0;
