@@ -277,6 +277,22 @@ ZELK_EXPORT int zelk_blas_avx2_xdgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(doubl
 ZELK_EXPORT int zelk_blas_avx2_xcgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(zelk_complex_float));
 ZELK_EXPORT int zelk_blas_avx2_xzgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(zelk_complex_double));
 
+/* The same for a group of `team` threads, which all make each call with their own number in `thread`, from 0 on, and
+ * share `meeting`: two 64-bit counters, 64 bytes apart and equal at first. The handle holds nslots operands, of which a
+ * call uses one, and npanels work panels, one for each group that multiplies at the same time. Stage 0 makes all of
+ * them for slot 0, and renews that one operand for another. Stage 5 stores the address of the packed operand, as a
+ * number, into *a (double precision alone). */
+#define ZELK_GEMM_TEAM_PARAMETERS(T)                                                                                   \
+  const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,        \
+      const T *a, const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc,         \
+      const int32_t *stage, void **handles, const int64_t *slot, const int64_t *nslots, const int64_t *panel,          \
+      const int64_t *npanels, const int64_t *thread, const int64_t *team, void *meeting
+
+ZELK_EXPORT int zelk_blas_avx2_xsgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(float));
+ZELK_EXPORT int zelk_blas_avx2_xdgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(double));
+ZELK_EXPORT int zelk_blas_avx2_xcgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(zelk_complex_float));
+ZELK_EXPORT int zelk_blas_avx2_xzgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(zelk_complex_double));
+
 ZELK_END
 
 #endif

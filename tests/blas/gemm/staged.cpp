@@ -100,4 +100,59 @@ TEST(staged_threads, packing_waits) {
   run(first, destroy, &handle, alpha);
 }
 
+// ---- teams ----
+
+template <class T> struct team_of;
+template <> struct team_of<float> { static constexpr auto entry = zelk_blas_avx2_xsgemm_internal_team; };
+template <> struct team_of<double> { static constexpr auto entry = zelk_blas_avx2_xdgemm_internal_team; };
+template <> struct team_of<zelk_complex_float> { static constexpr auto entry = zelk_blas_avx2_xcgemm_internal_team; };
+template <> struct team_of<zelk_complex_double> { static constexpr auto entry = zelk_blas_avx2_xzgemm_internal_team; };
+
+// Every thread of the group makes the call. Returns the sum of their answers.
+template <class T>
+static int run_team(operands<T> &x, int32_t stage, void **handle, int64_t slot, int64_t size, T alpha, T beta = {}) {
+  const int64_t slots = 2, panels = 1, panel = 0;
+  alignas(64) int64_t counters[16] = {};
+  std::atomic<int> answers = 0;
+  std::vector<std::thread> threads;
+  for (int64_t rank = 0; rank < size; ++rank) {
+    threads.emplace_back([&, rank] {
+      answers += team_of<T>::entry(&x.transa, &x.transb, &x.m, &x.n, &x.k, &alpha, x.a, &x.lda, x.b, &x.ldb, &beta, x.c,
+                                   &x.ldc, &stage, handle, &slot, &slots, &panel, &panels, &rank, &size, counters);
+    });
+  }
+  for (std::thread &thread : threads) thread.join();
+  return answers;
+}
+
+// More threads than strips, too; an operand that isn't packed; every allocation refused in turn.
+TYPED_TEST(staged, teams) {
+  using T = TypeParam;
+  const T alpha = number<T>(2, 1), beta = number<T>(3);
+  const int64_t live = zelk_core_live_blocks();
+  for (const int64_t size : {1, 3, 8}) {
+    void *handle = nullptr;
+    operands<T> x("TN", 3 * gemm_tile<T>::rows + 5, 500, 60, wholes<T>()), y("NC", 20, 9, 60, wholes<T>());
+    const std::vector<T> want_x = x.expected(alpha, beta), want_y = y.expected(alpha, beta);
+    EXPECT_EQ(run_team(x, create, &handle, 0, size, alpha), 0);
+    EXPECT_EQ(run_team(x, pack, &handle, 0, size, alpha), 0);
+    EXPECT_EQ(run_team(y, create, &handle, 1, size, alpha), 0);
+    EXPECT_EQ(run_team(x, compute, &handle, 0, size, alpha, beta), 0);
+    EXPECT_EQ(run_team(y, compute, &handle, 1, size, alpha, beta), size);
+    EXPECT_TRUE(same_numbers(x.c.values(), want_x)) << size;
+    EXPECT_TRUE(same_numbers(y.c.values(), want_y)) << size;
+    EXPECT_EQ(run_team(x, release, &handle, 0, size, alpha), 0);
+    EXPECT_EQ(run_team(x, destroy, &handle, 0, size, alpha), 0);
+    EXPECT_EQ(run_team(x, pack, &handle, 0, size, alpha), size);
+  }
+  for (const int64_t successes : {0, 1, 2, 3}) {
+    void *handle = nullptr;
+    operands<T> x("NN", 20, 9, 60, wholes<T>());
+    zelk_core_fail_allocation(successes);
+    EXPECT_EQ(run_team(x, create, &handle, 0, 1, alpha), 1);
+    EXPECT_EQ(handle, nullptr);
+  }
+  EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
 } // namespace zelk::test
