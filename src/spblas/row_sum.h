@@ -33,7 +33,7 @@ struct row_sum {
 // `count` partial sums of S: numbers, several to a register, or whole registers that hold a number for each of several
 // right-hand sides. A complex sum counts as two numbers.
 template <class S, int count, bool packed = true> struct partial_sums {
-  static constexpr int width = packed ? std::min<int>(count, 32 / sizeof(S)) : 1;
+  static constexpr int width = packed ? std::min<int>(count, full_lanes<S>) : 1;
   static constexpr int registers = count / width;
   std::conditional_t<packed, reg<S, width>, S> at[registers] = {};
 
