@@ -68,7 +68,7 @@ static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha,
 // Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.
 template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, columns<const T> a, vector_view<const T> x,
                                              vector_view<T> y) {
-  const operation mirrored = is_complex<T> ? operation::conjugated : operation::transposed;
+  const transposition mirrored = is_complex<T> ? transposition::conjugated : transposition::plain;
   T x_block[block_length], y_block[block_length];
   for (int64_t i = 0; i < n; i += block_length) {
     const int64_t count = std::min(n - i, block_length), end = i + count;
@@ -77,7 +77,7 @@ template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, col
     copy_in(count, x.from(i), x_block);
     copy_in<T>(count, y.from(i), y_block);
     if (!upper) add_share(upper, count, count, 0, alpha, a.from(i, i), x_block, y_block);
-    add_product<T, T>(operation::plain, rows, count, alpha, beside, {x_block, 1}, y.from(outside));
+    add_product<T, T>(transposition::none, rows, count, alpha, beside, {x_block, 1}, y.from(outside));
     add_product<T, T>(mirrored, rows, count, alpha, beside, x.from(outside), {y_block, 1});
     if (upper) add_share(upper, count, count, 0, alpha, a.from(i, i), x_block, y_block);
     copy_out(count, y_block, y.from(i));
