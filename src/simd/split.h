@@ -1,42 +1,25 @@
-// Numbers made of several, each in registers of their own, or in scalars: complex ones, and those of several sums that
-// run abreast. reg<split<float>, 8> is split<reg<float, 8>>.
+// Complex numbers with their parts in registers of their own, or in scalars.
 #pragma once
 
-#include "simd/sum.h"
+#include "simd/reg.h"
 
 namespace zelk {
 
 template <class V> struct split { V re, im; };
 template <class V> ZELK_INLINE split<V> operator+(split<V> x, split<V> y) { return {x.re + y.re, x.im + y.im}; }
 
-template <class V, int n> struct abreast { V of[n]; };
-template <class V, int n> ZELK_INLINE abreast<V, n> operator+(abreast<V, n> x, const abreast<V, n> &y) {
-#pragma GCC unroll 4
-  for (int i = 0; i < n; ++i) x.of[i] = x.of[i] + y.of[i];
-  return x;
-}
-
-// Formulas for complex elements take split registers, too.
+// Formulas for complex elements take split registers, too, and reg<split<float>, 8> is split<reg<float, 8>>.
 template <class V> struct element_traits<split<V>> {
   using real = V;
   static constexpr bool is_complex = true;
 };
 template <class T> inline constexpr int full_lanes<split<T>> = full_lanes<T>;
-template <class T, int n> inline constexpr int full_lanes<abreast<T, n>> = full_lanes<T>;
 
 namespace detail {
 template <class T, int n> struct register_of<split<T>, n> { using type = split<reg<T, n>>; };
 template <class T> struct register_of<split<T>, 1> { using type = split<T>; };
-template <class T, int count, int n> struct register_of<abreast<T, count>, n> {
-  using type = abreast<reg<T, n>, count>;
-};
-template <class T, int count> struct register_of<abreast<T, count>, 1> { using type = abreast<T, count>; };
 template <class V> struct register_traits<split<V>> {
   using real = split<typename register_traits<V>::real>;
-  static constexpr int lanes = register_traits<V>::lanes;
-};
-template <class V, int n> struct register_traits<abreast<V, n>> {
-  using real = abreast<typename register_traits<V>::real, n>;
   static constexpr int lanes = register_traits<V>::lanes;
 };
 } // namespace detail
@@ -88,17 +71,14 @@ template <class V> ZELK_INLINE void store_split_part(void *p, split<V> x, int64_
 
 template <class V> ZELK_INLINE V in_order(V v) { return pick_lanes<lanes<V>, parts_order<V>>(v, v); }
 
-// The upper half of the lanes added onto the lower half.
-template <class V> ZELK_INLINE auto fold(const split<V> &v) {
+// Halves have their lanes in the order of memory.
+template <class V> ZELK_INLINE auto low_half(const split<V> &v) {
   const V re = in_order(v.re), im = in_order(v.im);
-  using half = decltype(low_half(re));
-  return split<half>{low_half(re) + high_half(re), low_half(im) + high_half(im)};
+  return split<decltype(low_half(re))>{low_half(re), low_half(im)};
 }
-template <class V, int n> ZELK_INLINE auto fold(const abreast<V, n> &v) {
-  abreast<decltype(fold(v.of[0])), n> half;
-#pragma GCC unroll 4
-  for (int i = 0; i < n; ++i) half.of[i] = fold(v.of[i]);
-  return half;
+template <class V> ZELK_INLINE auto high_half(const split<V> &v) {
+  const V re = in_order(v.re), im = in_order(v.im);
+  return split<decltype(high_half(re))>{high_half(re), high_half(im)};
 }
 
 } // namespace zelk

@@ -4,19 +4,12 @@
 #include <functional>
 
 #include "blas/level2/staging.h"
+#include "rounding/orders.h"
 #include "rounding/scaling.h"
-#include "rounding/steps.h"
-#include "simd/split.h"
-#include "spblas/row_sum.h"
+#include "rounding/terms.h"
+#include "simd/abreast.h"
 
 namespace zelk {
-
-// TEMPORARY
-inline constexpr row_sum rounded_by_4{.block = 4, .sums = 4, .rounded_blocks = true, .rounded_rest = true};
-inline constexpr row_sum rounded_by_8{.block = 8, .sums = 8, .rounded_blocks = true, .rounded_rest = true};
-inline constexpr row_sum quarters_16_4{.block = 16, .sums = 16, .group = 4, .rounded_rest = true, .quarters = true};
-inline constexpr row_sum rounded_by_16_4{.block = 16, .sums = 16, .group = 4, .rounded_rest = true};
-inline constexpr row_sum quarters_32_4{.block = 32, .sums = 32, .group = 4, .rounded_rest = true, .quarters = true};
 
 // Column j holds rows j - above to j + below, as far as they exist.
 template <class T> struct band_matrix {
@@ -148,40 +141,6 @@ template <class T, int count, column_use use = {}> struct column_products {
     if constexpr (count == 2) add_one(std::integral_constant<int, 1>{});
   }
 };
-
-// The same for one column and strided vectors.
-template <class T, column_use use = {}> struct strided_products {
-  using S = lane_number<T>;
-  static constexpr bool packed = true;
-  const T *a;
-  int64_t inca;
-  const T *x;
-  int64_t incx;
-
-  template <bool rounded, class N> ZELK_INLINE void add(N &sum, int64_t i) const {
-    N vx = gather<N>(x + i * incx, incx);
-    if constexpr (use.subtracts) vx = -vx;
-    sum = add_row<T, use.conjugates, rounded>(sum, gather<N>(a + i * inca, inca), vx);
-  }
-};
-
-// Real rows in blocks of eight, each added to `sum` as a whole; those left over follow fused, the last one first.
-template <bool subtracts, class R> static R add_blocks(R sum, int64_t n, const R *a, const R *x, int64_t incx) {
-  using V = reg<R, 4>;
-  int64_t i = 0;
-  for (; n - i >= 8; i += 8) {
-    V low = gather<V>(x + i * incx, incx), high = gather<V>(x + (i + 4) * incx, incx);
-    if (subtracts) low = -low, high = -high;
-    high = high * load<V>(a + i + 4);
-    const V block = sizeof(R) == 4 ? low * load<V>(a + i) + high : fma(low, load<V>(a + i), high);
-    sum = sum + fold(fold(block));
-  }
-  for (int64_t r = n - 1; r >= i; --r) {
-    const R element = load<R>(x + r * incx);
-    sum = fma(subtracts ? -element : element, load<R>(a + r), sum);
-  }
-  return sum;
-}
 
 // Rows begin to end - 1 of y gain t[0] times the first column, then t[1] times the second, each fused.
 template <int count, class R>

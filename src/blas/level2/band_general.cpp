@@ -146,6 +146,18 @@ static void add_transposed(const band_matrix<T> &a, int64_t n, T alpha, const T 
   each_column<true>(a, n, pair, one);
 }
 
+// Complex products of a column with a strided vector.
+template <class T, bool conjugates> struct strided_products {
+  using S = lane_number<T>;
+  static constexpr bool packed = true;
+  const T *a, *x;
+  int64_t incx;
+
+  template <bool rounded, class N> ZELK_INLINE void add(N &sum, int64_t i) const {
+    sum = add_row<T, conjugates, rounded>(sum, load_lanes<N>(a + i), gather<N>(x + i * incx, incx));
+  }
+};
+
 // Rows 2·i and 2·i + 1 of a column as one term.
 template <class T, bool conjugates> struct row_pairs {
   using S = lane_number<T>;
@@ -181,10 +193,10 @@ template <bool conjugates, class T> static void add_transposed_strided(const ban
       if (rows % 2 != 0)
         sum = add_fused_row<conjugates>(sum, load<T>(column + rows - 1), load<T>(vector + (rows - 1) * x.inc));
     } else if constexpr (is_complex<T>) {
-      const strided_products<T, {.conjugates = conjugates}> terms{column, 1, vector, x.inc};
+      const strided_products<T, conjugates> terms{column, vector, x.inc};
       sum = element_of<T>(sum_row<rounded_by_4>(0, rows, terms));
     } else {
-      sum = add_blocks<false>(T(0), rows, column, vector, x.inc);
+      sum = sum_row<folded_blocks<T>>(0, rows, products_of(in_a_row<T>{column}, at_steps<T>{vector, x.inc}));
     }
     y[j] = add_half_whole<T>(y[j], sum, alpha);
   });

@@ -33,11 +33,14 @@ static T with_sum(const triangular_operand<T> &a, int64_t j, T start, vector_vie
     else
       (conjugates ? zelk_blas_avx2_xzdotc : zelk_blas_avx2_xzdotu)(&sum, &rows, column + first, &unit, lowest, &x.inc);
     return subtracts ? T{start.re - sum.re, start.im - sum.im} : plus(start, sum);
-  } else if (a.upper == subtracts) {
-    return add_blocks<subtracts>(start, rows, column + first, x.from(first).first, x.inc);
   } else {
-    const strided_products<T, {.subtracts = subtracts}> terms{column + end - 1, -1, x.from(end - 1).first, -x.inc};
-    return sum_row<rounded_by_8>(0, rows, terms, start);
+    using step = std::conditional_t<subtracts, subtracted<plain_step>, plain_step>;
+    if (a.upper == subtracts)
+      return sum_row<folded_blocks<T>>(
+          0, rows, products_of<step>(in_a_row<T>{column + first}, at_steps<T>{x.from(first).first, x.inc}), start);
+    return sum_row<rounded_by_8>( // the last row first
+        0, rows, products_of<step>(at_steps<T>{column + end - 1, -1}, at_steps<T>{x.from(end - 1).first, -x.inc}),
+        start);
   }
 }
 
