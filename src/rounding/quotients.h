@@ -64,6 +64,26 @@ template <class T, class Wide = quotient_type<T>> ZELK_INLINE T reciprocal(T d) 
     return 1 / d;
 }
 
+// 1 / d by Smith's method with one more product: (t² + 1) times the larger part. 1 / 0 has
+// an infinite imaginary part.
+template <class T> ZELK_INLINE T smith_reciprocal(T d) {
+  if (d.re == 0) return {0, -1 / d.im};
+  if (d.im == 0) return {1 / d.re, 0};
+  if (std::abs(d.im) >= std::abs(d.re)) {
+    const auto r = d.re / d.im, q = 1 / (fma(r, r, decltype(d.re)(1)) * d.im);
+    return {r * q, -q};
+  }
+  const auto r = d.im / d.re, q = 1 / (fma(r, r, decltype(d.re)(1)) * d.re);
+  return {q, -(r * q)};
+}
+
+// 1 / d for a single complex number, in double: the square of the imaginary part is fused onto the other one, which is
+// rounded. 1 / 0 is NaN in both parts.
+ZELK_INLINE zelk_complex_float reciprocal_in_double(zelk_complex_float d) {
+  const double re = d.re, im = d.im, q = 1 / fma(im, im, re * re);
+  return {float(re * q), -float(im * q)};
+}
+
 // Smith's method, for double complex numbers: with t, the smaller part of d over the larger one, no square is formed.
 // Of equal parts the imaginary one counts as the larger. Near the end of the range both numbers are made smaller first.
 struct smith_pivot {

@@ -5,10 +5,10 @@
 namespace zelk {
 
 // y := alpha * A * x + y with a contiguous y. The columns' order fixes the bits, the rows' doesn't: y goes through the
-// first cache piece by piece, however long it is.
+// second cache piece by piece, however long it is.
 template <class A, class T>
-static void add_rows(int64_t m, int64_t n, T alpha, columns<const A> a, vector_view<const T> x, T *y) {
-  constexpr int64_t piece = 16384 / sizeof(T);
+static void add_rows(int64_t m, int64_t n, T alpha, const columns<const A> &a, vector_view<const T> x, T *y) {
+  constexpr int64_t piece = 65536 / sizeof(T);
   constexpr update how = is_complex<A> ? update::sum_by_part : update::sum;
   for (int64_t i = 0; i < m; i += piece) {
     const int64_t rows = std::min(m - i, piece);
@@ -26,7 +26,7 @@ static void add_rows(int64_t m, int64_t n, T alpha, columns<const A> a, vector_v
 
 // y := alpha * op(A) * x + y, a dot product for every column.
 template <class A, class T, class X> static void add_dot_products(transposition op, int64_t m, int64_t n, T alpha,
-                                                                  columns<const A> a, X x, vector_view<T> y) {
+                                                                  const columns<const A> &a, X x, vector_view<T> y) {
   const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
     const auto sums = column_products<size>(m, a.from(0, j), x);
     for (int k = 0; k < size; ++k) {
@@ -44,7 +44,7 @@ template <class A, class T, class X> static void add_dot_products(transposition 
     in_groups<8, 4, 3, 2, 1>(0, n, add);
 }
 
-template <class A, class T> void add_product(transposition op, int64_t m, int64_t n, T alpha, columns<const A> a,
+template <class A, class T> void add_product(transposition op, int64_t m, int64_t n, T alpha, const columns<const A> &a,
                                              vector_view<const T> x, vector_view<T> y) {
   if (m < 1 || n < 1) return;
   if (op == transposition::none)
@@ -56,7 +56,7 @@ template <class A, class T> void add_product(transposition op, int64_t m, int64_
 }
 
 // The same with the caller's work memory, which isn't touched for up to 4 columns.
-template <class T> static void add_product(transposition op, int64_t m, int64_t n, T alpha, columns<const T> a,
+template <class T> static void add_product(transposition op, int64_t m, int64_t n, T alpha, const columns<const T> &a,
                                            vector_view<const T> x, vector_view<T> y, T *work) {
   if (m < 1 || n < 1) return;
   if (op == transposition::none) {
@@ -82,8 +82,9 @@ template <class T> static void add_product(transposition op, int64_t m, int64_t 
 }
 
 // The whole operation on callers' vectors.
-template <class A, class T> static void multiply(transposition op, int64_t m, int64_t n, T alpha, columns<const A> a,
-                                                 const T *x, int64_t incx, T beta, T *y, int64_t incy) {
+template <class A, class T> static void multiply(transposition op, int64_t m, int64_t n, T alpha,
+                                                 const columns<const A> &a, const T *x, int64_t incx, T beta, T *y,
+                                                 int64_t incy) {
   if (m < 1 || n < 1) return;
   const bool plain = op == transposition::none;
   const vector_view<T> to = vector_of(plain ? m : n, y, incy);
@@ -96,7 +97,7 @@ template <class A, class T> static void multiply(transposition op, int64_t m, in
 using namespace zelk;
 
 #define GEMV(name, A, T)                                                                                               \
-  template void zelk::add_product(transposition, int64_t, int64_t, T, columns<const A>, vector_view<const T>,          \
+  template void zelk::add_product(transposition, int64_t, int64_t, T, const columns<const A> &, vector_view<const T>,  \
                                   vector_view<T>);                                                                     \
   void name ZELK_GEMV_ARGS(A, T) {                                                                                     \
     multiply<A, T>(transposition_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), x, *incx,             \

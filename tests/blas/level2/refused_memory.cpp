@@ -124,4 +124,47 @@ TEST(level2, refused_memory) {
   check<zelk_complex_double>(MEMBERS(z, gem2vc, hemv, hpmv, geru, her, hpr));
 }
 
+// Hermitian rank-1 updates round otherwise without memory: the diagonal's product apart, and in full double storage the
+// rows behind the last whole group of four.
+template <class T>
+static void check_strided_update(void(*full) ZELK_SYR_ARGS(real_of<T>, T), void(*packed) ZELK_SPR_ARGS(real_of<T>, T)) {
+  const int64_t n = 131, lda = n + 3, inc = 2;
+  const real_of<T> alpha = 0.7;
+  const auto x = rough_numbers<T>(n, 2), values = rough_numbers<T>(n * n, 1);
+  const guarded<T> from(spread(x, inc));
+  for (char uplo : {'U', 'L'}) {
+    for (bool is_packed : {false, true}) {
+      const bool upper = uplo == 'U', late = !is_packed && std::is_same_v<T, zelk_complex_double>;
+      auto want = make_triangle(upper, is_packed, n, values);
+      guarded<T> a(want.data);
+      for (int64_t j = 0; j < n; ++j) {
+        const T t = {alpha * x[j].re, -(alpha * x[j].im)};
+        for (int64_t i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
+          T &e = want(i, j);
+          const T v = x[i];
+          const bool in_rest = upper ? i >= j / 4 * 4 : i >= n - (n - j - 1) % 4;
+          if (i == j)
+            e = {std::fma(t.re, v.re, -(v.im * t.im)) + e.re, 0};
+          else if (late && in_rest)
+            e = {std::fma(t.re, v.re, e.re) - t.im * v.im, e.im + std::fma(t.im, v.re, t.re * v.im)};
+          else
+            e = {std::fma(-t.im, v.im, std::fma(v.re, t.re, e.re)), std::fma(t.re, v.im, std::fma(t.im, v.re, e.im))};
+        }
+      }
+      zelk_core_refuse_allocations(1);
+      if (is_packed)
+        packed(&uplo, &n, &alpha, from, &inc, a);
+      else
+        full(&uplo, &n, &alpha, from, &inc, a, &lda);
+      zelk_core_refuse_allocations(0);
+      ASSERT_TRUE(same_bits(a.values(), want.data)) << uplo << is_packed;
+    }
+  }
+}
+
+TEST(level2, hermitian_updates_without_memory) {
+  check_strided_update<zelk_complex_float>(zelk_blas_avx2_xcher, zelk_blas_avx2_xchpr);
+  check_strided_update<zelk_complex_double>(zelk_blas_avx2_xzher, zelk_blas_avx2_xzhpr);
+}
+
 } // namespace zelk::test
