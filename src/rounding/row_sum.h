@@ -67,14 +67,19 @@ template <class V, int unit, int first> ZELK_INLINE auto every_second_unit(V a) 
 // `count` partial sums of S: numbers, several to a register, or whole registers that hold a number for each of several
 // right-hand sides. A complex sum counts as two numbers.
 template <class S, int count, bool packed = true> struct partial_sums {
-  static constexpr int width = packed ? std::min<int>(count, 32 / sizeof(S)) : 1;
+  static constexpr int width = packed ? std::min<int>(count, full_lanes<S>) : 1;
   static constexpr int registers = count / width;
   using V = std::conditional_t<packed, reg<S, width>, S>;
   V at[registers];
 
-  ZELK_INLINE explicit partial_sums(lane_type<S> value = 0) {
+  // One by one, so that they never lie in memory.
+  ZELK_INLINE partial_sums() {
 #pragma GCC unroll 32
-    for (V &v : at) v = broadcast<V>(value); // one by one, so that they never lie in memory
+    for (V &v : at) v = V{};
+  }
+  ZELK_INLINE explicit partial_sums(lane_type<S> value) {
+#pragma GCC unroll 32
+    for (V &v : at) v = broadcast<V>(value);
   }
 
   ZELK_INLINE auto halved() const {
