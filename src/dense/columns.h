@@ -25,7 +25,8 @@ template <class T, layout order> struct dense_columns {
     if constexpr (order == layout::row_major || sizeof(V) == sizeof(T))
       return load<V>(p);
     else
-      return gather<V>([=, this](int i) { return load<element_register<element_type>>(p + i * ld); });
+      return from_elements<V, element_type>(
+          [=, this](int i) { return load<element_register<element_type>>(p + i * ld); });
   }
   template <class V> ZELK_INLINE void store_row(int64_t row, int64_t column, V v) const {
     T *const p = element(row, column);
@@ -47,16 +48,6 @@ template <class T, layout order> struct dense_columns {
 
 private:
   // Complex elements move as a whole: single ones like doubles.
-  template <class V, class Element> static ZELK_INLINE V gather(const Element &element) {
-    if constexpr (sizeof(T) == 16) {
-      return join(element(0), element(1));
-    } else if constexpr (sizeof(T) == 8) {
-      const auto number = [=](int i) { return std::bit_cast<double>(element(i)); };
-      return V(reg<double>{number(0), number(1), number(2), number(3)});
-    } else {
-      return V{element(0), element(1), element(2), element(3), element(4), element(5), element(6), element(7)};
-    }
-  }
   template <class V, class Place> static ZELK_INLINE void scatter(V v, const Place &place) {
     if constexpr (sizeof(T) == 16) {
       store(place(0), low_half(v));

@@ -28,6 +28,16 @@ struct plain_step {
   }
 };
 
+// Subtracts what another step adds.
+template <class Step> struct subtracted {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (element_type<V> && is_complex<T>)
+      return Step::template add<T, rounded>(sum, V{-a.re, -a.im}, x);
+    else
+      return Step::template add<T, rounded>(sum, -a, x);
+  }
+};
+
 // Adds conj(a)·x. Single precision computes in double and rounds once, the real type as well.
 struct conjugated_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {

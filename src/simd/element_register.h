@@ -43,6 +43,25 @@ template <class V, class T> ZELK_INLINE V broadcast_element(T x) {
     return broadcast<V>(x);
 }
 
+// A register of elements that come one by one: element(i) gives the i-th. Complex ones move as a whole, single ones
+// like doubles.
+template <class V, class T, class Element> ZELK_INLINE V from_elements(const Element &element) {
+  constexpr int count = lanes<V> / parts<T>;
+  if constexpr (count == 1) {
+    return element(0);
+  } else if constexpr (std::is_same_v<T, zelk_complex_float>) {
+    return V(from_elements<reg<double, count>, double>([=](int i) { return std::bit_cast<double>(element(i)); }));
+  } else if constexpr (is_complex<T>) {
+    return join(element(0), element(1));
+  } else if constexpr (count == 8) {
+    return V{element(0), element(1), element(2), element(3), element(4), element(5), element(6), element(7)};
+  } else if constexpr (count == 4) {
+    return V{element(0), element(1), element(2), element(3)};
+  } else {
+    return V{element(0), element(1)};
+  }
+}
+
 // For complex elements: the sign of the real parts, or of the imaginary ones.
 template <class V> ZELK_INLINE V negate_real(V v) { return flip_signs(v, broadcast_pair<V>(-0.0, 0.0)); }
 template <class V> ZELK_INLINE V negate_imaginary(V v) { return flip_signs(v, broadcast_pair<V>(0.0, -0.0)); }

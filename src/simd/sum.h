@@ -104,24 +104,4 @@ template <class V> struct plain_sum {
   ZELK_INLINE auto fold() const { return plain_sum<decltype(zelk::fold(value))>{zelk::fold(value)}; }
 };
 
-// Blocks of eight: block(i) gives the sum of terms i to i + 7; tail(sum, i) adds the terms behind the last whole block,
-// the last of them first.
-template <class T, class Block, class Tail>
-ZELK_INLINE T sum_in_blocks(int64_t n, const Block &block, const Tail &tail) {
-  T sum = 0;
-  int64_t i = 0;
-  for (; n - i >= 8; i += 8) sum = sum + block(i);
-  for (int64_t j = n - 1; j >= i; --j) sum = tail(sum, j);
-  return sum;
-}
-
-// Four sums take the terms in turn and meet crosswise, (0 + 2) + (1 + 3); the terms left over follow one by one.
-template <class S, class Add, class Tail> ZELK_INLINE S sum_in_four(int64_t n, const Add &add, const Tail &tail) {
-  S sum[4];
-  int64_t i = detail::add_in_turn<1>(sum, n, add);
-  S total = (sum[0] + sum[2]) + (sum[1] + sum[3]);
-  for (; i < n; ++i) tail(total, i);
-  return total;
-}
-
 } // namespace zelk

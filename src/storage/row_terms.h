@@ -3,8 +3,8 @@
 #pragma once
 
 #include "dense/columns.h"
+#include "rounding/row_sum.h"
 #include "rounding/steps.h"
-#include "spblas/row_sum.h"
 #include "storage/csr.h"
 #include "storage/parts.h"
 

@@ -97,9 +97,16 @@ template <row_sum how, part which, class T> struct short_rows {
   using V = reg<T>;
   using word = std::conditional_t<sizeof(T) == 8, int64_t, int32_t>;
   static constexpr int width = lanes<V>, rows = row_run<T>::rows;
-  static constexpr int group = how.smallest();                  // entries that are added at once
-  static constexpr bool has_products = how.rounds_short_rows(); // the factors aren't needed
-  static constexpr int longest = how.group ? std::min(how.block - 1, 63) : 63;
+  static constexpr sum_stage step = how.smallest(); // the only one that these rows take
+  static constexpr sum_rest rest = how.rest;
+  static constexpr int group = step.entries; // entries that are added at once
+  // All products are rounded, so the factors aren't needed.
+  static constexpr bool has_products =
+      step.rounded && rest.rounded == rest.all && !rest.last_first && rest.goes == rest_place::onto_sum;
+  static constexpr int longest = how.stages[0].entries > group ? std::min(how.stages[0].entries - 1, 63) : 63;
+  static_assert(!step.folds && (step.sums == 1 || step.sums == group));
+  static_assert(!rest.last_first || group <= 5);
+  static_assert(rest.goes != rest_place::into_partial_sums);
   static constexpr int room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing
 
   row_run<T> run;
@@ -197,13 +204,14 @@ template <row_sum how, part which, class T> struct short_rows {
       return next < ends[r] ? next : blank;
     };
     V sum{};
-    if constexpr (how.sums == 1) {
+    if constexpr (step.sums == 1) {
+      if constexpr (sizeof...(start) > 0) sum = (start, ...);
       for (int32_t p = 0; p < most; p += group) {
 #pragma GCC unroll 8
         for (int r = 0; r < width; ++r) from[r] = begin(r, p);
         const terms t = load_terms(from);
 #pragma GCC unroll 4
-        for (int l = 0; l < 4; ++l) sum = plus_product<how.rounded_blocks>(sum, t.value[l], t.factor[l]);
+        for (int l = 0; l < 4; ++l) sum = plus_product<step.rounded>(sum, t.value[l], t.factor[l]);
       }
     } else {
       partial_sums<T, group> lane[width];
@@ -224,19 +232,21 @@ template <row_sum how, part which, class T> struct short_rows {
       }
       reg<T, 4> four[width];
 #pragma GCC unroll 8
-      for (int r = 0; r < width; ++r) four[r] = lane[r].template folded_to<4>().at[0];
+      for (int r = 0; r < width; ++r) four[r] = lane[r].template met<meeting::halves, 4>().at[0];
       V column[4];
       to_columns<T, width>(four, column);
-      sum = how.neighbours ? (column[0] + column[1]) + (column[2] + column[3])
-                           : (column[0] + column[2]) + (column[1] + column[3]);
+      constexpr sum_stage last = how.stages[how.count() - 1];
+      sum = last.sums == 4 && last.meet == meeting::neighbours ? (column[0] + column[1]) + (column[2] + column[3])
+                                                               : (column[0] + column[2]) + (column[1] + column[3]);
     }
     using words = reg<word, width>;
-    if constexpr (sizeof...(start) > 0)
+    if constexpr (sizeof...(start) > 0 && step.sums > 1)
       sum = __builtin_convertvector(grouped, words) > 0 ? (start + ... + sum) : (start, ...);
 
     // the single entries
-    const words rest = __builtin_convertvector(length - grouped, words);
-    V apart{};
+    const words left = __builtin_convertvector(length - grouped, words);
+    V own{};
+    V &to = rest.goes == rest_place::apart ? own : sum;
 #pragma GCC unroll 2
     for (int done = 0; done < group - 1; done += 4) {
 #pragma GCC unroll 8
@@ -245,20 +255,17 @@ template <row_sum how, part which, class T> struct short_rows {
       const int some = std::min(4, group - 1 - done);
 #pragma GCC unroll 4
       for (int l = 0; l < some; ++l) {
-        t.value[l] = rest > done + l ? t.value[l] : broadcast<V>(T(-0.0));
-        if constexpr (!has_products) t.factor[l] = rest > done + l ? t.factor[l] : broadcast<V>(1);
+        t.value[l] = left > done + l ? t.value[l] : broadcast<V>(T(-0.0));
+        if constexpr (!has_products) t.factor[l] = left > done + l ? t.factor[l] : broadcast<V>(1);
       }
 #pragma GCC unroll 4
       for (int k = 0; k < some; ++k) {
-        const int l = how.last_first ? some - 1 - k : k;
-        if constexpr (how.apart >= 0)
-          apart = l < how.apart ? plus_product<true>(apart, t.value[l], t.factor[l])
-                                : plus_product<false>(apart, t.value[l], t.factor[l]);
-        else
-          sum = plus_product<how.rounded_rest>(sum, t.value[l], t.factor[l]);
+        const int l = rest.last_first ? some - 1 - k : k;
+        to = rest.rounded == rest.all || done + l < rest.rounded ? plus_product<true>(to, t.value[l], t.factor[l])
+                                                                 : plus_product<false>(to, t.value[l], t.factor[l]);
       }
     }
-    return how.apart >= 0 ? apart + sum : sum;
+    return rest.goes == rest_place::apart ? own + sum : sum;
   }
 };
 

@@ -3,7 +3,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
+
+#include "rounding/products.h"
+#include "rounding/row_sum.h"
 
 namespace zelk::test {
 
@@ -37,6 +41,63 @@ template <class S, class Add> S sum_in_runs(int w, int64_t n, Add add) {
   if (w == 2) return t[0] + t[1];
   if (w == 4) return (t[0] + t[1]) + (t[2] + t[3]);
   return ((t[0] + t[1]) + (t[4] + t[5])) + ((t[2] + t[3]) + (t[6] + t[7]));
+}
+
+// An order of rounding/row_sum.h: add(sum, i, rounded) adds term i to one of its partial sums.
+template <class S, class Add> S add_up(row_sum how, int64_t n, const Add &add, std::optional<S> start = {}) {
+  const auto filled = [](real_of<S> with) {
+    if constexpr (is_complex<S>)
+      return S{with, with};
+    else
+      return with;
+  };
+  std::vector<S> sums;
+  const auto meet = [&](meeting by, size_t wanted) {
+    while (sums.size() > wanted) {
+      const size_t half = sums.size() / 2;
+      std::vector<S> met;
+      for (size_t j = 0; j < half; ++j) {
+        const size_t a = by == meeting::halves ? j : j / wanted * 2 * wanted + j % wanted;
+        met.push_back(plus(sums[a], sums[a + (by == meeting::halves ? half : wanted)]));
+      }
+      sums = met;
+    }
+  };
+  const int count = how.count();
+  S total = start.value_or(filled(0));
+  int64_t i = 0;
+  bool taken = false;
+  for (int s = 0; s < count; ++s) {
+    const sum_stage stage = how.stages[s];
+    if (s == 0) sums.assign(stage.sums, filled(0));
+    for (; stage.entries && n - i >= stage.entries; i += stage.entries, taken = true) {
+      if (stage.folds) sums.assign(stage.sums, filled(-0.0));
+      for (int j = 0; j < stage.entries; ++j) {
+        const int runs = stage.entries / stage.sums, run = j / stage.sums;
+        const int from = (stage.last_first ? runs - 1 - run : run) * stage.sums + j % stage.sums;
+        add(how.is_running() && !stage.folds ? total : sums[j % stage.sums], i + from, stage.rounded);
+      }
+      if (stage.folds) {
+        meet(stage.meet, 1);
+        total = plus(total, sums[0]);
+      }
+    }
+    if (!how.is_running()) {
+      if (s + 1 == count && how.rest.goes == rest_place::into_partial_sums) {
+        taken = taken || i < n;
+        for (int64_t first = i; i < n; ++i) add(sums[(i - first) % stage.sums], i, i - first < how.rest.rounded);
+      }
+      meet(stage.meet, s + 1 < count ? how.stages[s + 1].sums : 1);
+    }
+  }
+  if (count && !how.is_running() && taken) total = start ? plus(*start, sums[0]) : sums[0];
+  const bool apart = how.rest.goes == rest_place::apart;
+  S own = filled(0);
+  for (int64_t k = i; k < n; ++k) {
+    const int64_t at = how.rest.last_first ? n - 1 - (k - i) : k;
+    add(apart ? own : total, at, at - i < how.rest.rounded);
+  }
+  return apart ? plus(own, total) : total;
 }
 
 } // namespace zelk::test

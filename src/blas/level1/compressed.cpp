@@ -1,6 +1,7 @@
 // Operations on a compressed vector and a full one. Entries are taken one after another, since positions may repeat.
 #include "dense/vectors.h"
-#include "simd/sum.h"
+#include "rounding/orders.h"
+#include "rounding/terms.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {
@@ -25,20 +26,7 @@ template <class T> static void axpyi(int64_t nz, const T *alpha_at, const T *x, 
 }
 
 template <class T> static T doti(int64_t nz, const T *x, const unaligned<int64_t> *indx, const T *y) {
-  const auto *vx = anywhere(x), *vy = anywhere(y);
-  auto product = [=](int64_t i) { return T(vx[i]) * T(vy[indx[i] - 1]); };
-  auto block = [=](int64_t i) {
-    T pair[4]; // entries 0 and 4, 1 and 5 ...
-    for (int j = 0; j < 4; ++j) {
-      if constexpr (sizeof(T) == 4)
-        pair[j] = product(i + j) + product(i + j + 4);
-      else
-        pair[j] = fma<T>(vx[i + j], vy[indx[i + j] - 1], product(i + j + 4));
-    }
-    return (pair[0] + pair[2]) + (pair[1] + pair[3]);
-  };
-  auto tail = [=](T sum, int64_t i) { return fma<T>(vx[i], vy[indx[i] - 1], sum); };
-  return sum_in_blocks<T>(nz, block, tail);
+  return sum_row<folded_blocks<T>>(0, nz, products_of(in_a_row<T>{x}, at_positions<T, int64_t>{y - 1, indx}));
 }
 
 template <class T, bool conjugated>
@@ -46,25 +34,19 @@ static void complex_doti(T *result, int64_t nz, const T *x, const unaligned<int6
   using R = real_of<T>;
   using V = reg<R, 2>; // real and imaginary sum
   const auto *xs = anywhere(x), *ys = anywhere(y);
-  auto add = [=](V &sum, int64_t k) {
+  auto add = [=](V &sum, int64_t k, bool rounded) {
     const T a = xs[k], b = ys[indx[k] - 1];
-    if constexpr (conjugated)
+    if (!rounded)
+      sum =
+          to_register(conjugated ? add_conjugate(to_element<T>(sum), a, b) : add_half_fused(to_element<T>(sum), b, a));
+    else if constexpr (conjugated)
       sum = V{(sum[0] + a.re * b.re) + a.im * b.im, a.re * b.im - (b.re * a.im - sum[1])};
     else
       sum = V{(sum[0] + a.re * b.re) - b.im * a.im, (sum[1] + a.im * b.re) + a.re * b.im};
   };
-  auto add_fused = [=](V &sum, int64_t k) {
-    const T a = xs[k], b = ys[indx[k] - 1];
-    if constexpr (conjugated)
-      sum = V{fma(a.im, b.im, sum[0] + b.re * a.re), fma(a.re, b.im, sum[1] - b.re * a.im)};
-    else
-      sum = V{fma(a.re, b.re, sum[0]) - b.im * a.im, fma(a.im, b.re, sum[1]) + b.im * a.re};
-  };
-  V sum;
-  if constexpr (sizeof(R) == 4)
-    sum = sum_in_four<V>(nz, add, add);
-  else
-    sum = sum_in_four<V>(nz, add, add_fused);
+  // Double precision fuses the terms behind the fours.
+  constexpr row_sum how = sizeof(R) == 4 ? rounded_by_4 : row_sum{{{4, 4, true}}};
+  const V sum = sum_row<how>(0, nz, one_at_a_time<V>(add));
   *anywhere(result) = T{sum[0], sum[1]};
 }
 

@@ -1,5 +1,7 @@
 // Euclidean norms and sums of magnitudes.
 #include "dense/vectors.h"
+#include "rounding/orders.h"
+#include "rounding/terms.h"
 #include "simd/sum.h"
 #include "zelk_avx2/level1.h"
 
@@ -82,20 +84,14 @@ template <class T> static real_of<T> asum(int64_t n, const T *x, int64_t incx) {
   if (incx == 1) return sum_in_runs<4, reg<R>>(n * parts<T>, magnitudes<R>{reinterpret_cast<const R *>(x)});
   const auto *first = anywhere(first_element(x, n, incx));
   if constexpr (is_complex<T>) {
-    auto add = [=](R &sum, int64_t i) {
+    auto add = [=](R &sum, int64_t i, bool) {
       T v = first[i * incx];
       sum = (abs(v.re) + sum) + abs(v.im);
     };
-    return sum_in_four<R>(n, add, add);
+    return sum_row<by_4>(0, n, one_at_a_time<R>(add));
   } else {
-    auto term = [=](int64_t i) { return abs(R(first[i * incx])); };
-    return sum_in_blocks<R>(
-        n,
-        [=](int64_t i) {
-          return ((term(i) + term(i + 4)) + (term(i + 2) + term(i + 6))) +
-                 ((term(i + 1) + term(i + 5)) + (term(i + 3) + term(i + 7)));
-        },
-        [=](R sum, int64_t i) { return term(i) + sum; });
+    auto add = [=](R &sum, int64_t i, bool) { sum = abs(R(first[i * incx])) + sum; };
+    return sum_row<folded_by_8>(0, n, one_at_a_time<R>(add));
   }
 }
 

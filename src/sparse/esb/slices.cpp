@@ -1,6 +1,7 @@
 // Products with a matrix in slices: the sums of a slice's rows lie side by side in registers, and every column step
 // adds an entry to each.
 #include "rounding/scaling.h"
+#include "simd/sum.h"
 #include "sparse/esb/rows.h"
 #include "storage/row_terms.h"
 #include "zelk_avx2/sparse_esb.h"

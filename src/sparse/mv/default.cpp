@@ -30,11 +30,11 @@ constexpr part used_part(mv_case me) {
 // Real types have one running sum, single complex ones are of different widths for each case.
 template <class T> constexpr row_sum gather_order(mv_case me) {
   const bool all = used_part(me) == part::all;
-  if (!is_complex<T>) return {.block = 4, .sums = 1, .rounded_blocks = all, .last_first = true};
+  if (!is_complex<T>) return {{{4, 1, all}}, {.last_first = true}};
   const bool by_8 =
       std::is_same_v<T, zelk_complex_float> && !all && !me.conj_own && (me.side == mv_side::whole || wide_index);
   const int sums = by_8 ? 8 : 4;
-  return {.block = sums, .sums = sums, .rounded_blocks = all, .rounded_rest = all};
+  return {{{sums, sums, all}}, {.rounded = all ? sum_rest::all : 0}};
 }
 
 template <class T, mv_case me> __attribute__((noinline)) static void gather_in_turn(mv_job<T> job) {

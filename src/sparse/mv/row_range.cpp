@@ -1,4 +1,5 @@
 // Products with general CSR matrices whose rows lie back to back: a range of rows, positioned by the caller.
+#include "rounding/orders.h"
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "storage/row_terms.h"
@@ -10,9 +11,10 @@ namespace zelk::ZELK_WIDTH {
 // Rows are added up in as many partial sums where they are longer than that on average, else one by one.
 constexpr int long_rows = wide_index ? 4 : 8;
 
-template <class T> constexpr row_sum long_order() {
-  return {.block = long_rows, .sums = long_rows, .apart = 0, .neighbours = std::is_same_v<T, float>};
-}
+// The last four sums of single precision meet as neighbours.
+template <class T>
+constexpr sum_stage last_four{.sums = 4, .meet = std::is_same_v<T, float> ? meeting::neighbours : meeting::halves};
+template <class T> constexpr row_sum long_order{{{long_rows, long_rows}, last_four<T>}, {.goes = rest_place::apart}};
 
 // x or the value comes first in a complex product. Single precision rounds the whole product where it adds one by one.
 template <bool x_first> struct range_step {
@@ -50,7 +52,7 @@ template <class T> struct range_job {
 // The rows i to end - 1, one by one.
 template <class T, bool reads_y, bool is_long>
 __attribute__((noinline)) static void multiply_in_turn(int64_t i, int64_t end, range_job<T> job) {
-  constexpr row_sum how = is_long ? long_order<T>() : row_sum{};
+  constexpr row_sum how = is_long ? long_order<T> : row_sum{};
   for (; i < end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
@@ -88,7 +90,7 @@ template <class T, bool reads_y, bool is_long> static T multiply_range(range_job
         store(job.y + i, sum * alpha);
       add_to_dot(i, i + lanes<V>);
     };
-    constexpr row_sum how = is_long ? long_order<T>() : row_sum{.block = 4, .sums = 1}; // one by one, too
+    constexpr row_sum how = is_long ? long_order<T> : one_by_one;
     add_up_rows<how, part::all>(0, job.rows, job.a, anywhere(job.x), put, in_turn);
   }
   return to_element<T>(dot);
@@ -121,8 +123,7 @@ template <class T, bool in_groups> static void sum_pattern(index_t start, index_
                                                            const T *x, const index_t *row_ptr,
                                                            const index_t *col_indx) {
   constexpr int sums = is_complex<T> ? long_rows : 4;
-  constexpr row_sum how =
-      in_groups ? row_sum{.block = sums, .sums = sums, .neighbours = std::is_same_v<T, float>} : row_sum{};
+  constexpr row_sum how = in_groups ? row_sum{{{sums, sums}, last_four<T>}} : row_sum{};
   const auto *pointers = anywhere(row_ptr);
   const pattern_terms<T> terms{anywhere(col_indx) - pointers[start], anywhere(x)};
   for (int64_t i = start; i < end; ++i) {

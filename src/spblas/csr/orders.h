@@ -1,31 +1,11 @@
 // The members of the real CSR family: in which order each of them adds up a row. All else follows from the letters.
 #pragma once
 
+#include "rounding/orders.h"
 #include "simd/width.h"
 #include "storage/member.h"
-#include "spblas/row_sum.h"
 
 namespace zelk {
-
-// ---- the orders in use, named by block and partial sums, then group ----
-
-// A single running sum. The fours only make for fewer turns of the loop.
-inline constexpr row_sum one_by_one{.block = 4, .sums = 1};
-inline constexpr row_sum rounded_one_by_one{.block = 4, .sums = 1, .rounded_blocks = true, .rounded_rest = true};
-inline constexpr row_sum by_4{.block = 4, .sums = 4}, by_8{.block = 8, .sums = 8};
-inline constexpr row_sum by_16_4{.block = 16, .sums = 16, .group = 4};
-inline constexpr row_sum by_32_8_4{.block = 32, .sums = 8, .group = 4};
-inline constexpr row_sum by_64_16_4{.block = 64, .sums = 16, .group = 4};
-inline constexpr row_sum by_64_16_8{.block = 64, .sums = 16, .group = 8};
-inline constexpr row_sum rounded_by_4{.block = 4, .sums = 4, .rounded_blocks = true, .rounded_rest = true};
-inline constexpr row_sum rounded_by_8{.block = 8, .sums = 8, .rounded_blocks = true, .rounded_rest = true};
-// The same with the entries behind the fours in reverse, and fused.
-inline constexpr row_sum running{.block = 4, .sums = 1, .rounded_blocks = true, .last_first = true};
-inline constexpr row_sum quarters_16_4{.block = 16, .sums = 16, .group = 4, .rounded_rest = true, .quarters = true};
-inline constexpr row_sum quarters_32_4{.block = 32, .sums = 32, .group = 4, .rounded_rest = true, .quarters = true};
-inline constexpr row_sum quarters_32_8{.block = 32, .sums = 32, .group = 8, .rounded_rest = true, .quarters = true};
-
-// ---- the members ----
 
 // For doubles with base 0 and 1 and singles with base 0 and 1.
 template <class Value> struct real_members {
@@ -65,7 +45,9 @@ inline constexpr table_entry<row_sum> product_orders[] = {
 constexpr bool picks_order(member m, bool wide_index) {
   return m.kind == matrix_kind::general && !m.is_single() && !wide_index;
 }
-constexpr row_sum long_row_order(member m) { return {.block = 4, .sums = 4, .apart = m.base ? 1 : 2}; }
+constexpr row_sum long_row_order(member m) {
+  return {{{4, 4}}, {.rounded = m.base ? 1 : 2, .goes = rest_place::apart}};
+}
 
 // Products with a transposed triangle add value * (alpha * x) in whole groups of so many entries, and (alpha * value) *
 // x behind them.

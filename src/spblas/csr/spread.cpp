@@ -117,7 +117,7 @@ static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_
 static void add_symmetric(bool lower, index_t n, const double *val, const index_t *indx, const index_t *ia,
                           const double *x, double *y, index_t base) {
   constexpr row_sum order =
-      wide_index ? rounded_one_by_one : row_sum{.block = 8, .sums = 8, .rounded_rest = true, .quarters = true};
+      wide_index ? rounded_one_by_one : row_sum{{{8, 8, false, meeting::neighbours}, {0, 2}}, rounded_rest};
   const auto *pointers = anywhere(ia);
   const auto *stored_x = anywhere(x - base);
   auto *stored_y = anywhere(y - base);

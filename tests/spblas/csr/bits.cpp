@@ -109,7 +109,7 @@ void whole_row(member me, const row_of<T> &row, int64_t i, T alpha, const std::v
     y[i] = std::fma(alpha, x[i], y[i]);
   } else if (me.kind == matrix_kind::diagonal) {
     const row_sum how = find(product_orders, me, wide_index);
-    const size_t grouped = row.size() / how.smallest() * how.smallest();
+    const size_t grouped = row.size() / how.smallest().entries * how.smallest().entries;
     std::vector<term<T>> terms;
     for (auto [j, v] : row) {
       const bool scales_x = wide_index && terms.size() < grouped;
@@ -184,7 +184,7 @@ TEST(csr_bits, products_of_three_arrays) {
   const member everything = member_named("dcsr1ng__f");
   for_lengths<double>(1, false, [&](const rough_matrix<double> &m) {
     std::vector<double> y = old, want = old;
-    const row_sum how = wide_index ? row_sum{} : row_sum{.block = 4, .sums = 4};
+    const row_sum how = wide_index ? row_sum{} : by_4;
     for (int64_t i = 0; i < n; ++i) want[i] = add_up<double>(how, terms_of(m.rows[i], i, x, everything));
     ZELK_SPBLAS(dcsr1ng__f__gemvout_par)
     (&first, &n, nullptr, nullptr, nullptr, m.a.values.data(), m.a.indices.data(), m.a.begins(), nullptr, x.data(),
@@ -193,7 +193,8 @@ TEST(csr_bits, products_of_three_arrays) {
   });
   for_lengths<double>(0, false, [&](const rough_matrix<double> &m) {
     std::vector<double> y = old, want = old;
-    const row_sum how{.block = wide_index ? 0 : 8, .sums = 8, .rounded_rest = true, .quarters = true};
+    const row_sum how =
+        wide_index ? rounded_one_by_one : row_sum{{{8, 8, false, meeting::neighbours}, {0, 2}}, rounded_rest};
     for (int64_t i = 0; i < n; ++i) {
       row_of<double> row = m.rows[i];
       if (row.back().column == i) {
