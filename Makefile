@@ -1,5 +1,5 @@
 # The two commands of a newcomer. Both install what is missing, configure and build; CONTRIBUTING.md has the rest.
-.PHONY: run test sanitize tools clean
+.PHONY: run test sanitize clashes tools clean
 
 run: build/release/build.ninja
 	cmake --build --preset release --target tour
@@ -13,6 +13,10 @@ test: build/release/build.ninja
 sanitize: build/sanitize/build.ninja
 	cmake --build --preset sanitize
 	ctest --preset sanitize -j $$(nproc)
+
+# Types that two sources define differently: the linker would merge them without a word.
+clashes: build/clashes/build.ninja
+	cmake --build --preset clashes
 
 build/%/build.ninja: | tools
 	cmake --preset $*

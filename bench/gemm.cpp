@@ -47,6 +47,54 @@ template <class T> static void add_thin(const char *type, void(*gemm) ZELK_GEMM_
   }
 }
 
+// Tiny complex matrices, added to C: the sizes that have a kernel of their own.
+template <class T> static void tiny(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  const int64_t n = state.range(0);
+  auto a = buffer<T>(n * n, 0.5), b = buffer<T>(n * n, 0.25), c = buffer<T>(n * n);
+  const T one = {1, 0}, other = {-1, 0}, &alpha = state.range(1) ? one : other;
+  const double operations = 8.0 * n * n * n;
+  race(
+      state, operations,
+      [&] { gemm(letters, letters + 1, &n, &n, &n, &alpha, a.get(), &n, b.get(), &n, &one, c.get(), &n); },
+      arithmetic_limit<real_of<T>>(operations));
+}
+
+template <class T> static void add_tiny(const char *type, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  for (const char *letters : {"NN", "CT"}) {
+    const std::string name = std::string("gemm_tiny/") + type + "/" + letters;
+    for (int64_t n : {3, 4, 6, 8, 10})
+      for (int64_t alpha_one : {1, 0})
+        benchmark::RegisterBenchmark(name.c_str(), tiny<T>, letters, gemm)
+            ->Args({n, alpha_one})
+            ->UseManualTime()
+            ->Iterations(5);
+  }
+}
+
+// A column times a row, added to a C of 32 KB or of 128 MB, or stored there.
+template <class T> static void outer(benchmark::State &state, void(*gemmger) ZELK_GEMMGER_ARGS(T)) {
+  const int64_t m = state.range(0), n = (m < 1000 ? 32 << 10 : 128 << 20) / sizeof(T) / m, stride = state.range(1);
+  auto x = buffer<T>(m * stride), y = buffer<T>(n), c = buffer<T>(m * n), one = buffer<T>(1, 0), beta = buffer<T>(1, 0);
+  reinterpret_cast<real_of<T> *>(one.get())[0] = 1;
+  reinterpret_cast<real_of<T> *>(beta.get())[0] = state.range(2);
+  const double bytes = double(m) * n * sizeof(T) * 2;
+  const int64_t step = 1;
+  race(
+      state, bytes,
+      [&] { gemmger("N", "N", &m, &n, one.get(), x.get(), &stride, y.get(), &step, beta.get(), c.get(), &m); },
+      traffic_limit(traffic::updating, bytes));
+}
+
+template <class T> static void add_outer(const char *type, void(*gemmger) ZELK_GEMMGER_ARGS(T)) {
+  for (const int64_t m : {60, 2000, 10000})
+    for (const int64_t stride : {1, 30})
+      for (const int64_t beta : {0, 1, 2})
+        benchmark::RegisterBenchmark((std::string("gemmger/") + type).c_str(), outer<T>, gemmger)
+            ->Args({m, stride, beta})
+            ->UseManualTime()
+            ->Iterations(5);
+}
+
 [[maybe_unused]] static const bool added = [] {
   add<float>("s", zelk_blas_avx2_xsgemm);
   add<double>("d", zelk_blas_avx2_xdgemm);
@@ -54,5 +102,11 @@ template <class T> static void add_thin(const char *type, void(*gemm) ZELK_GEMM_
   add<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
   add_thin<float>("s", zelk_blas_avx2_xsgemm);
   add_thin<double>("d", zelk_blas_avx2_xdgemm);
+  add_tiny<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);
+  add_tiny<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
+  add_outer<float>("s", zelk_blas_avx2_xsgemmger);
+  add_outer<double>("d", zelk_blas_avx2_xdgemmger);
+  add_outer<zelk_complex_float>("c", zelk_blas_avx2_xcgemmger);
+  add_outer<zelk_complex_double>("z", zelk_blas_avx2_xzgemmger);
   return true;
 }();

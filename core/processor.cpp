@@ -50,12 +50,12 @@ static std::array<int64_t, 3> cache_sizes() {
 
 int64_t zelk_serv_get_cache_size(int selector) {
   static const std::array<int64_t, 3> own = cache_sizes();
-  return selector >= 0 && selector < 3 ? own[selector] : 0;
+  if (selector == 0) return *std::max_element(own.begin(), own.end());
+  return selector == 1 || selector == 2 ? own[selector - 1] : 0;
 }
 
 int zelk_dft_kpxGetMaxCacheSizeB(int *bytes) {
-  int64_t largest = 0;
-  for (int level : {0, 1, 2}) largest = std::max(largest, zelk_serv_get_cache_size(level));
+  const int64_t largest = zelk_serv_get_cache_size(0);
   *bytes = static_cast<int>(std::min<int64_t>(largest, INT_MAX));
   return 0;
 }

@@ -63,7 +63,7 @@ ZELK_EXPORT int zelk_serv_cpuhasavxvnni(void);
 ZELK_EXPORT int zelk_serv_cpuisqrv(void);
 ZELK_EXPORT int zelk_serv_cpuisvzk(void);
 ZELK_EXPORT int zelk_serv_cpuisbulldozer(void);
-/* Bytes of the cache of level `selector` + 1, or 0. */
+/* Bytes of the largest cache for 0, of those of the first and second level for 1 and 2, or 0. */
 ZELK_EXPORT int64_t zelk_serv_get_cache_size(int selector);
 /* 0, and the bytes of the largest cache. */
 ZELK_EXPORT int zelk_dft_kpxGetMaxCacheSizeB(int *bytes);

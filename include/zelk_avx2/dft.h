@@ -147,7 +147,8 @@ typedef int32_t dfti_run_groups(void *unused, int64_t limit, int64_t count, int6
                                 void *task);
 
 /* The core library's services for all descriptors. It fills the table when the first one is created. The runners return
- * when all bodies are done, 0 if none failed; they may use fewer threads than `count`. */
+ * when all bodies are done, with the status of one that failed, or 0. They may use fewer threads than `count`, and tell
+ * the bodies how many. */
 typedef struct {
   int32_t (*thread_mode)(void);
   void *unused1;
@@ -156,7 +157,7 @@ typedef struct {
   int32_t (*group_count)(void);        /* how many such groups there are */
   int64_t (*cache_size)(int selector); /* 0 the largest cache, 1 and 2 those of the first and second level, or 0 */
   dfti_run *parallel_run, *parallel_run2;
-  dfti_run_team *parallel_team, *parallel_team2; /* on exactly `count` threads */
+  dfti_run_team *parallel_team, *parallel_team2;
   dfti_run_groups *parallel_groups;
   void *unused11;
   int32_t (*on_one_thread)(const dfti_node *node); /* non-zero when the node must stay on one */

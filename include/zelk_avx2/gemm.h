@@ -221,6 +221,18 @@ ZELK_EXPORT void zelk_blas_avx2_xdgemm ZELK_GEMM_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xcgemm ZELK_GEMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemm ZELK_GEMM_ARGS(zelk_complex_double);
 
+/* The same with k = 1: a column x of m elements times a row y of n. The strides are distances between elements: x lies
+ * at a, lda apart, y at b, ldb apart, whatever the letters. Those of real products aren't read; complex ones conjugate
+ * for every letter but N and T. */
+#define ZELK_GEMMGER_ARGS(T)                                                                                           \
+  (const char *transa, const char *transb, const int64_t *m, const int64_t *n, const T *alpha, const T *a,             \
+   const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc)
+
+ZELK_EXPORT void zelk_blas_avx2_xsgemmger ZELK_GEMMGER_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_xdgemmger ZELK_GEMMGER_ARGS(double);
+ZELK_EXPORT void zelk_blas_avx2_xcgemmger ZELK_GEMMGER_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_xzgemmger ZELK_GEMMGER_ARGS(zelk_complex_double);
+
 ZELK_END
 
 #endif

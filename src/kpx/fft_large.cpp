@@ -154,7 +154,7 @@ static void stages(const kpx_fft_spec<T> *spec, kpx_fft_target<T> data, int orde
 
   for (int64_t r = 0; r < rows; ++r) {
     T *re = data.re + (split ? 1 : 2) * r * row, *im = split ? data.im + r * row : nullptr;
-    if (row_order > kpx_limits<T>::last_medium_order) {
+    if (depth == 0 && row_order > kpx_limits<T>::last_medium_order) { // the rows of the longest need one more step only
       stages<T, dir, layout>(spec, {re, im}, row_order, depth + 1, work);
       continue;
     }

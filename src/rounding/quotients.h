@@ -41,6 +41,17 @@ template <class T> ZELK_INLINE T quotient(T x, T d) { return pivot<T>(d, true).a
 // Both parts times the reciprocal of |d|². Real types multiply by 1 / d.
 template <class T> ZELK_INLINE T quotient_by_reciprocal(T x, T d) { return pivot<T>(d, false).apply(x); }
 
+// Smith's form for complex numbers, in their own precision: the divisor's larger part is taken out before anything is
+// squared.
+template <class T> ZELK_INLINE T smith_quotient(T x, T d) {
+  if (abs(d.im) >= abs(d.re)) {
+    const auto r = d.re / d.im, norm = (r * r + 1) * d.im;
+    return {(x.re * r + x.im) / norm, (x.im * r - x.re) / norm};
+  }
+  const auto r = d.im / d.re, norm = (r * r + 1) * d.re;
+  return {(x.re + x.im * r) / norm, (x.im - x.re * r) / norm};
+}
+
 // 1 / d, complex ones by the reciprocal of |d|².
 template <class T, class Wide = quotient_type<T>> ZELK_INLINE T reciprocal(T d) {
   if constexpr (is_complex<T>)

@@ -27,6 +27,32 @@ template <class V> ZELK_INLINE void store_split(void *p, split<V> x) {
     store(static_cast<V *>(p) + 1, alternate_high(x.re, x.im));
   }
 }
+
+// A full register of elements from anywhere: place(i) points at element i.
+template <class V, class Place> ZELK_INLINE split<V> gather_split(const Place &place) {
+  const auto some = [&](int i) {
+    if constexpr (sizeof(lane_type<V>) == 8)
+      return join(load<reg<double, 2>>(place(i)), load<reg<double, 2>>(place(i + 1)));
+    else // the elements move as numbers of eight bytes
+      return V(reg<double>{load<double>(place(i)), load<double>(place(i + 1)), load<double>(place(i + 2)),
+                           load<double>(place(i + 3))});
+  };
+  const V low = some(0), high = some(lanes<V> / 2);
+  return {real_parts(low, high), imaginary_parts(low, high)};
+}
+// The first `count` elements of a full register, fewer than all.
+template <class V> ZELK_INLINE void store_split_part(void *p, split<V> x, int64_t count) {
+  constexpr int half = lanes<V> / 2;
+  V last = alternate_low(x.re, x.im);
+  if (count >= half) {
+    store(p, last);
+    p = static_cast<V *>(p) + 1;
+    last = alternate_high(x.re, x.im);
+    count -= half;
+  }
+  store_part(p, last, 2 * count);
+}
+
 template <class V> ZELK_INLINE V in_order(V v) { return pick_lanes<lanes<V>, parts_order<V>>(v, v); }
 
 } // namespace zelk

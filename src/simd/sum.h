@@ -96,12 +96,37 @@ template <int registers, int last, class S, class Add> ZELK_INLINE auto sum_in_h
   return detail::finish_in_halves<last>(sum[0], i, n, add);
 }
 
+// The same for one register of sums, which begins with `sum`.
+template <int last, class S, class Add> ZELK_INLINE auto sum_in_halves(S sum, int64_t n, const Add &add) {
+  int64_t i = 0;
+  for (; n - i >= S::width; i += S::width) add(sum, i);
+  return detail::finish_in_halves<last>(sum, i, n, add);
+}
+
 // One sum a lane.
 template <class V> struct plain_sum {
   static constexpr int width = lanes<V>;
   V value;
   ZELK_INLINE void operator+=(plain_sum other) { value += other.value; }
+  ZELK_INLINE void add(V x, V y) { value = fma(y, x, value); }
   ZELK_INLINE auto fold() const { return plain_sum<decltype(zelk::fold(value))>{zelk::fold(value)}; }
+};
+
+// The four kinds of products of a complex dot product, a lane each: straight (re·re, im·im), crossed (re·im, im·re).
+template <class V> struct complex_sum {
+  static constexpr int width = lanes<V>;
+  V straight, crossed;
+  ZELK_INLINE void operator+=(complex_sum other) {
+    straight += other.straight;
+    crossed += other.crossed;
+  }
+  ZELK_INLINE auto fold() const {
+    return complex_sum<decltype(zelk::fold(straight))>{zelk::fold(straight), zelk::fold(crossed)};
+  }
+  ZELK_INLINE void add(V x, V y) {
+    straight = fma(y, x, straight);
+    crossed = fma(y, swap_pairs(x), crossed);
+  }
 };
 
 } // namespace zelk

@@ -145,13 +145,14 @@ TEST(processor, answers_can_be_set_and_taken_back) {
 
   int largest;
   ASSERT_EQ(zelk_dft_kpxGetMaxCacheSizeB(&largest), 0);
-  for (int level : {0, 1, 2}) {
+  EXPECT_EQ(zelk_serv_get_cache_size(0), largest);
+  for (int level : {1, 2}) {
     const int64_t size = zelk_serv_get_cache_size(level);
     EXPECT_LE(size, largest);
     // The system lists the first cache's two halves apart.
-    std::ifstream file("/sys/devices/system/cpu/cpu0/cache/index" + std::to_string(level ? level + 1 : 0) + "/size");
+    std::ifstream file("/sys/devices/system/cpu/cpu0/cache/index" + std::to_string(level == 1 ? 0 : 2) + "/size");
     if (int64_t kilobytes; file >> kilobytes) {
-      EXPECT_EQ(size, kilobytes << 10) << "level " << level + 1;
+      EXPECT_EQ(size, kilobytes << 10) << "level " << level;
     }
   }
 }

@@ -11,9 +11,11 @@
 
 namespace zelk::test {
 
-// Halves (see simd/sum.h): `row` partial sums in all lanes of all registers; `last` of them remain.
-template <class S, class Add> std::vector<S> sum_in_halves(int row, int last, int64_t n, Add add) {
+// Halves (see simd/sum.h): `row` partial sums in all lanes of all registers; `last` of them remain. The first begins with
+// `start`.
+template <class S, class Add> std::vector<S> sum_in_halves(int row, int last, int64_t n, Add add, S start = {}) {
   std::vector<S> sum(row);
+  sum[0] = start;
   for (int64_t i = 0;; row /= 2) {
     while (n - i >= row) {
       for (int j = 0; j < row; ++j) add(sum[j], i++);

@@ -11,7 +11,7 @@ namespace zelk {
 namespace {
 
 // packed: the blocked driver, or the small path for a few rows or columns. unpacked: blocks as they lie.
-enum class road { packed, unpacked, small, six };
+enum class road { packed, unpacked, tiny, six };
 
 template <class T> struct call {
   bool a_plain, b_plain;
@@ -39,7 +39,7 @@ static bool worth_packing(const call<double> &x) {
 template <class T> static road choose(const call<T> &x) {
   if constexpr (is_complex<T>) {
     const bool tiny = std::min(x.m, x.n) >= 3 && std::max({x.m, x.n, x.k}) <= 10 && x.k >= 1 && equals(x.beta, 1);
-    return tiny ? road::small : road::packed;
+    return tiny ? road::tiny : road::packed;
   } else {
     if (std::is_same_v<T, double> && exceptions_unmasked()) return road::packed;
     if (worth_packing(x)) return road::packed;
@@ -59,6 +59,9 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
     if (way == road::six) return gemm_six(x.n, x.alpha, a, *lda, b, *ldb, x.beta, c, *ldc);
     if (way == road::unpacked)
       return gemm_direct<T>({x.m, x.n, x.k, x.alpha, x.beta, a, *lda, !x.a_plain, b, *ldb, !x.b_plain, c, *ldc});
+  } else if (way == road::tiny) {
+    return gemm_tiny(gemm_operation_of<T>(*transa), gemm_operation_of<T>(*transb), x.m, x.n, x.k, x.alpha, a, *lda, b,
+                     *ldb, c, *ldc);
   }
 
   gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, x.alpha, x.beta);
@@ -72,7 +75,7 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   const bool thin = !x.a_plain && x.b_plain ? x.m < info.small_m : x.n < info.small_n;
   if (equals(problem.alpha, 0)) {
     info.beta_scaler(&c_matrix, &problem.beta);
-  } else if (way == road::small || (way == road::packed && !reproducible && thin)) {
+  } else if (!reproducible && thin) {
     info.small_path(&problem, &a_matrix, &b_matrix, &c_matrix);
   } else {
     info.driver(&problem, &a_matrix, &b_matrix, &c_matrix, nullptr, &info);

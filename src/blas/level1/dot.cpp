@@ -58,23 +58,6 @@ static double dot_in_double(int64_t n, const float *x, int64_t incx, const float
   return sum_in_halves<2, 1, plain_sum<double>>(n, strided_products<float>(n, x, incx, y, incy)).value;
 }
 
-// The four kinds of products of a complex dot product, a lane each: straight (re·re, im·im), crossed (re·im, im·re).
-template <class V> struct complex_sum {
-  static constexpr int width = lanes<V>;
-  V straight, crossed;
-  ZELK_INLINE void operator+=(complex_sum other) {
-    straight += other.straight;
-    crossed += other.crossed;
-  }
-  ZELK_INLINE auto fold() const {
-    return complex_sum<decltype(zelk::fold(straight))>{zelk::fold(straight), zelk::fold(crossed)};
-  }
-  ZELK_INLINE void add(V x, V y) {
-    straight = fma(y, x, straight);
-    crossed = fma(y, swap_pairs(x), crossed);
-  }
-};
-
 enum class conjugation { none, first };
 
 template <class T, conjugation conj>

@@ -1,4 +1,5 @@
 // Products without packing: each element against the order of its sum, said one by one.
+#include <cfenv>
 #include <cmath>
 #include <functional>
 
@@ -187,26 +188,70 @@ template <class T> T small_element(const element_case<T> &x) requires is_complex
   return {fma(-beta.im, x.c.im, half.re), fma(beta.re, x.c.im, half.im)};
 }
 
+// Tiny complex products, added to C: which of the four products of a term belong to a part, in their order, and which
+// of them are subtracted.
+template <class T> T tiny_element(const element_case<T> &x) {
+  using R = real_of<T>;
+  const bool conjugates_a = x.op_a == gemm_operation::conjugated, conjugates_b = x.op_b == gemm_operation::conjugated;
+  const bool as_is = x.alpha.re == 1 && x.alpha.im == 0, both = conjugates_a && conjugates_b;
+  struct factors {
+    R a, b;
+    bool minus;
+  };
+  const auto part = [&](R old, bool imaginary) {
+    R plus = as_is ? old : 0, minus = 0, mixed = 0;
+    std::vector<factors> terms;
+    for (int64_t l = 0; l < x.k; ++l) {
+      const T a = conjugates_a ? conjugate(x.a(l)) : x.a(l), b = conjugates_b ? conjugate(x.b(l)) : x.b(l); // as stored
+      if (imaginary) {
+        terms.push_back({a.im, b.re, conjugates_a});
+        terms.push_back({a.re, b.im, conjugates_b});
+      } else {
+        terms.push_back({a.re, b.re, false});
+        terms.push_back({a.im, b.im, conjugates_a == conjugates_b});
+      }
+    }
+    if (imaginary && both && !as_is) std::swap(terms[2 * x.k - 2], terms[2 * x.k - 1]);
+    for (const factors &t : terms) (t.minus ? minus : plus) = std::fma(t.a, t.b, t.minus ? minus : plus);
+    if (as_is) return plus - minus;
+    mixed = -minus;
+    for (const factors &t : terms) mixed = t.minus ? mixed : std::fma(t.a, t.b, mixed);
+    return mixed;
+  };
+  const T s = {part(x.c.re, false), part(x.c.im, true)}, alpha = x.alpha;
+  if (as_is) return s;
+  return {std::fma(alpha.re, s.re, std::fma(-alpha.im, s.im, x.c.re)),
+          std::fma(alpha.im, s.re, std::fma(alpha.re, s.im, x.c.im))};
+}
+
 // ---- all sizes and operations ----
 
 template <class T> class small_products : public testing::Test {};
 TYPED_TEST_SUITE(small_products, element_types);
 
-template <class T> static void check(const char *letters, int64_t m, int64_t n, int64_t k, T alpha, T beta) {
-  operands<T> x(letters, m, n, k, roughs<T>(), 1);
-  const std::vector<T> a = x.a.values(), b = x.b.values(), old = x.c.values();
+// Runs `multiply` and holds every element against `element`.
+template <class T, class Multiply, class Element>
+static void check_elements(operands<T> x, T alpha, T beta, const Multiply &multiply, const Element &element) {
+  const std::vector<T> a = x.a.values(), b = x.b.values();
   const matrix_view<T> va{a.data(), x.lda, x.transa}, vb{b.data(), x.ldb, x.transb};
   const gemm_operation op_a = gemm_operation_of<T>(x.transa), op_b = gemm_operation_of<T>(x.transb);
-  gemm_small<T>(op_a, op_b, m, n, k, alpha, x.a, x.lda, x.b, x.ldb, beta, x.c, x.ldc);
-  std::vector<T> want = old;
-  for (int64_t j = 0; j < n; ++j) {
-    for (int64_t i = 0; i < m; ++i) {
+  std::vector<T> want = x.c.values();
+  for (int64_t j = 0; j < x.n; ++j) {
+    for (int64_t i = 0; i < x.m; ++i) {
       T &c = want[i + j * x.ldc];
-      c = small_element<T>({op_a, op_b, m, n, k, i, j, alpha, beta, c, [&](int64_t l) { return va(i, l); },
-                            [&](int64_t l) { return vb(l, j); }});
+      c = element({op_a, op_b, x.m, x.n, x.k, i, j, alpha, beta, c, [&](int64_t l) { return va(i, l); },
+                   [&](int64_t l) { return vb(l, j); }});
     }
   }
-  EXPECT_TRUE(same_bits(x.c.values(), want)) << letters << " " << m << " " << n << " " << k;
+  multiply(x, op_a, op_b);
+  EXPECT_TRUE(same_bits(x.c.values(), want)) << x.transa << x.transb << " " << x.m << " " << x.n << " " << x.k;
+}
+
+template <class T> static void check(const char *letters, int64_t m, int64_t n, int64_t k, T alpha, T beta) {
+  const auto multiply = [&](operands<T> &x, gemm_operation op_a, gemm_operation op_b) {
+    gemm_small<T>(op_a, op_b, m, n, k, alpha, x.a, x.lda, x.b, x.ldb, beta, x.c, x.ldc);
+  };
+  check_elements<T>({letters, m, n, k, roughs<T>(), 1}, alpha, beta, multiply, small_element<T>);
 }
 
 TYPED_TEST(small_products, bits_of_every_element) {
@@ -218,6 +263,39 @@ TYPED_TEST(small_products, bits_of_every_element) {
         for (const T &beta : betas) check<T>(letters, m, n, k, alpha, beta);
       }
     }
+  }
+}
+
+// Through the entry, which sends these sizes there when beta is 1.
+template <class T> static void check_tiny() {
+  const T one = number<T>(1);
+  const auto check = [&](const char *letters, int64_t m, int64_t n, int64_t k, T alpha) {
+    const auto multiply = [&](operands<T> &x, gemm_operation, gemm_operation) { x.multiply(alpha, one); };
+    check_elements<T>({letters, m, n, k, roughs<T>(), 1}, alpha, one, multiply, tiny_element<T>);
+  };
+  for (const char *letters : {"NN", "NT", "NC", "TN", "TT", "TC", "CN", "CT", "CC"}) {
+    for (int64_t m = 3; m <= 10; ++m) {
+      for (int64_t k = 1; k <= 10; ++k) {
+        check(letters, m, 3 + (m + k) % 8, k, one);
+        check(letters, m, 3 + (m + k) % 8, k, number<T>(0.7, -0.4));
+      }
+    }
+  }
+}
+TEST(tiny_products, bits_of_every_element) {
+  check_tiny<zelk_complex_float>();
+  check_tiny<zelk_complex_double>();
+}
+
+// Lanes behind the last row compute nothing of their own: an infinity in B times a zero there would be invalid.
+TEST(tiny_products, exceptions_come_from_the_data) {
+  using T = zelk_complex_double;
+  for (const char *letters : {"NN", "CT"}) {
+    operands<T> x(letters, 3, 5, 4, [](size_t n, uint64_t) { return std::vector<T>(n, {1, 1}); });
+    x.b[0] = {INFINITY, 1};
+    std::feclearexcept(FE_ALL_EXCEPT);
+    x.multiply({1, 0}, {1, 0});
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID));
   }
 }
 

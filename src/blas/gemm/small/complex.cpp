@@ -37,13 +37,7 @@ template <class V, class T> struct transposed_rows {
   const unaligned<T> *a;
   int64_t down;
   ZELK_INLINE split<V> one(int64_t l) const {
-    split<V> x;
-    for (int i = 0; i < lanes<V>; ++i) {
-      const T element = a[l + parts_order<V>(i) * down];
-      x.re[i] = element.re;
-      x.im[i] = element.im;
-    }
-    return x;
+    return gather_split<V>([&](int i) { return a + l + i * down; });
   }
   template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
     constexpr int w = lanes<V>;

@@ -1,0 +1,189 @@
+// The columns of a matrix in any storage, and the one sweep over a few of them that all products and solves are made
+// of.
+#pragma once
+
+#include "rounding/steps.h"
+#include "simd/sum.h"
+
+namespace zelk {
+
+// On the same row, the second column lies `step` elements behind the first one, and each further step is `growth`
+// longer than the last: 1 in a packed upper triangle, -1 in a lower one, 0 in full storage.
+template <class T> struct columns {
+  T *first; // row 0
+  int64_t step, growth;
+
+  T *operator[](int64_t j) const { return first + j * step + j * (j - 1) / 2 * growth; }
+  columns from(int64_t row, int64_t column) const { return {(*this)[column] + row, step + column * growth, growth}; }
+};
+template <class T> columns<T> full_columns(T *a, int64_t lda) { return {a, lda, 0}; }
+// ldp: see the exported header.
+template <class T> columns<T> packed_columns(bool upper, T *ap, int64_t ldp) {
+  return {ap, upper ? ldp + 1 : ldp - 1, upper ? 1 : -1};
+}
+
+// Calls work(size, j) for groups of neighbouring columns: of the first size while enough are left, then the next.
+template <int size, int... smaller, class Work>
+ZELK_INLINE void in_groups(int64_t begin, int64_t end, const Work &work) {
+  for (; end - begin >= size; begin += size) work(std::integral_constant<int, size>{}, begin);
+  if constexpr (sizeof...(smaller) > 0) in_groups<smaller...>(begin, end, work);
+}
+
+// ---- sums ----
+
+// The dot products of `count` columns of A with one vector, side by side.
+template <class A, class V, int count> struct column_sums {
+  using sum = std::conditional_t<is_complex<A>, complex_sum<V>, plain_sum<V>>;
+  static constexpr int width = lanes<V>;
+  sum of[count];
+  ZELK_INLINE auto fold() const {
+    column_sums<A, decltype(zelk::fold(V{})), count> half;
+#pragma GCC unroll 8
+    for (int k = 0; k < count; ++k) half.of[k] = of[k].fold();
+    return half;
+  }
+};
+template <class A, class V> struct column_sums<A, V, 0> {
+  static constexpr int width = lanes<V>;
+  ZELK_INLINE auto fold() const { return column_sums<A, decltype(zelk::fold(V{})), 0>{}; }
+};
+
+// The sum of single elements in the first lanes of full registers, zeros in the others.
+template <class V, class E> ZELK_INLINE V extended(E e) {
+  if constexpr (lanes<V> == lanes<E>)
+    return e;
+  else
+    return extended<V>(join(e, E{}));
+}
+template <class V, class E> ZELK_INLINE plain_sum<V> extended(plain_sum<E> sum) { return {extended<V>(sum.value)}; }
+template <class V, class E> ZELK_INLINE complex_sum<V> extended(complex_sum<E> sum) {
+  return {extended<V>(sum.straight), extended<V>(sum.crossed)};
+}
+
+// What came of a column: the sum of its elements, conjugated or not, times those of the vector.
+template <class T, bool conjugates = false, class Sum> ZELK_INLINE T total(const Sum &sum) {
+  if constexpr (requires { sum.value; })
+    return to_element<T>(sum.value);
+  else if constexpr (conjugates)
+    return {sum.straight[0] + sum.straight[1], sum.crossed[0] - sum.crossed[1]};
+  else
+    return {sum.straight[0] - sum.straight[1], sum.crossed[0] + sum.crossed[1]};
+}
+
+// ---- the sweep ----
+
+// How columns times their factors reach y.
+enum class update {
+  none,
+  sum,         // added up in groups of up to four, then added
+  sum_by_part, // the same, complex products with the imaginary parts of the factors in a sum of their own
+  fused        // added one by one
+};
+
+// The vector of the dot products: its elements, or their negatives.
+template <class T, bool negates = false> struct contiguous {
+  using element = T;
+  const real_of<T> *x;
+  contiguous(const T *x) : x(reinterpret_cast<const real_of<T> *>(x)) {}
+  template <class V> ZELK_INLINE V load(int64_t i) const {
+    return negates ? -zelk::load<V>(x + i) : zelk::load<V>(x + i);
+  }
+};
+
+namespace detail {
+
+// One row after another, as many as V holds: each element of A is loaded once for both uses. A may be real with complex
+// vectors.
+template <class A, class T, update how, int count, class X> struct row_step {
+  using R = real_of<T>;
+  const R *column[count];
+  T factor[count];
+  X x;
+  R *y;
+
+  template <class V> static ZELK_INLINE V load_column(const R *column, int64_t i) {
+    if constexpr (is_complex<T> && !is_complex<A>) {
+      const auto half = load<reg<R, lanes<V> / 2>>(column + i / 2);
+      return alternate(half, half);
+    } else {
+      return load<V>(column + i);
+    }
+  }
+
+  template <class V> ZELK_INLINE V updated(V sum, const V (&a)[count]) const {
+    V by[count];
+#pragma GCC unroll 8
+    for (int k = 0; k < count; ++k) by[k] = broadcast_element<V>(factor[k]);
+    if constexpr (how == update::fused) {
+#pragma GCC unroll 8
+      for (int k = 0; k < count; ++k) sum = plain_step::add<A, false>(sum, a[k], by[k]);
+      return sum;
+    }
+#pragma GCC unroll 2
+    for (int g = 0; g < count; g += 4) {
+      const int end = g + 4 < count ? g + 4 : count;
+      if constexpr (!is_complex<A>) {
+        V group = a[g] * by[g];
+#pragma GCC unroll 4
+        for (int k = g + 1; k < end; ++k) group = fma(a[k], by[k], group);
+        sum = sum + group;
+      } else if constexpr (how == update::sum) {
+        V group = fma(negate_real(imaginary_parts(by[g])), swap_pairs(a[g]), a[g] * real_parts(by[g]));
+#pragma GCC unroll 4
+        for (int k = g + 1; k < end; ++k) group = plain_step::add<A, false>(group, a[k], by[k]);
+        sum = sum + group;
+      } else {
+        V straight = a[g] * real_parts(by[g]), crossed = a[g] * negate_imaginary(imaginary_parts(by[g]));
+#pragma GCC unroll 4
+        for (int k = g + 1; k < end; ++k) {
+          straight = fma(a[k], real_parts(by[k]), straight);
+          crossed = fma(a[k], negate_imaginary(imaginary_parts(by[k])), crossed);
+        }
+        sum = sum + (straight + swap_pairs(crossed));
+      }
+    }
+    return sum;
+  }
+
+  template <class V, int sums> ZELK_INLINE void operator()(column_sums<A, V, sums> &sum, int64_t i) const {
+    V a[count];
+#pragma GCC unroll 8
+    for (int k = 0; k < count; ++k) a[k] = load_column<V>(column[k], i);
+    if constexpr (sums > 0) {
+      const V vx = x.template load<V>(i);
+#pragma GCC unroll 8
+      for (int k = 0; k < count; ++k) sum.of[k].add(vx, a[k]);
+    }
+    if constexpr (how != update::none) store(y + i, updated(load<V>(y + i), a));
+  }
+};
+
+} // namespace detail
+
+// `rows` rows of `count` columns. Each adds its elements times its factor to y, and sums up its elements times those of
+// x, which it returns; `start` is where the sums begin.
+template <update how, int count, class A, class T, class X, class S>
+ZELK_INLINE auto sweep(int64_t rows, columns<const A> a, const T *factors, X x, T *y, S start) {
+  using R = real_of<T>;
+  detail::row_step<A, T, how, count, X> step{{}, {}, x, reinterpret_cast<R *>(y)};
+#pragma GCC unroll 8
+  for (int k = 0; k < count; ++k) {
+    step.column[k] = reinterpret_cast<const R *>(a[k]);
+    if constexpr (how != update::none) step.factor[k] = factors[k];
+  }
+  return sum_in_halves<parts<T>>(start, rows * parts<T>, step);
+}
+
+// Only the update.
+template <update how, int count, class A, class T>
+void add_columns(int64_t rows, columns<const A> a, const T *factors, T *y) {
+  sweep<how, count>(rows, a, factors, contiguous<T>(nullptr), y, column_sums<A, reg<real_of<T>>, 0>{});
+}
+// Only the dot products.
+template <int count, class A, class X> auto column_products(int64_t rows, columns<const A> a, X x) {
+  using T = typename X::element;
+  return sweep<update::none, count>(rows, a, (const T *)nullptr, x, (T *)nullptr,
+                                    column_sums<A, reg<real_of<T>>, count>{});
+}
+
+} // namespace zelk

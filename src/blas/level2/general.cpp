@@ -1,0 +1,130 @@
+// Products of a general matrix, or of a rectangle inside a packed triangle, and a vector.
+#include "blas/level2/products.h"
+#include "zelk_avx2/level2.h"
+
+namespace zelk {
+
+// y := alpha * A * x + y with a contiguous y. The columns' order fixes the bits, the rows' doesn't: y goes through the
+// first cache piece by piece, however long it is.
+template <class A, class T>
+static void add_rows(int64_t m, int64_t n, T alpha, columns<const A> a, vector_view<const T> x, T *y) {
+  constexpr int64_t piece = 16384 / sizeof(T);
+  constexpr update how = is_complex<A> ? update::sum_by_part : update::sum;
+  for (int64_t i = 0; i < m; i += piece) {
+    const int64_t rows = std::min(m - i, piece);
+    const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
+      T factors[size];
+      for (int k = 0; k < size; ++k) factors[k] = rounded_product<T>(x[j + k], alpha);
+      add_columns<how, size>(rows, a.from(i, j), factors, y + i);
+    };
+    if constexpr (is_complex<A>)
+      in_groups<4, 3, 2, 1>(0, n, add);
+    else
+      in_groups<8, 4, 3, 2, 1>(0, n, add);
+  }
+}
+
+// y := alpha * op(A) * x + y, a dot product for every column.
+template <class A, class T, class X>
+static void add_dot_products(operation op, int64_t m, int64_t n, T alpha, columns<const A> a, X x, vector_view<T> y) {
+  const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
+    const auto sums = column_products<size>(m, a.from(0, j), x);
+    for (int k = 0; k < size; ++k) {
+      T sum;
+      if constexpr (is_complex<A>)
+        sum = op == operation::conjugated ? total<T, true>(sums.of[k]) : total<T>(sums.of[k]);
+      else
+        sum = total<T>(sums.of[k]);
+      y[j + k] = add_scaled<T>(y[j + k], alpha, sum);
+    }
+  };
+  if constexpr (is_complex<A> || std::is_same_v<X, vector_view<const T>>)
+    in_groups<4, 3, 2, 1>(0, n, add);
+  else
+    in_groups<8, 4, 3, 2, 1>(0, n, add);
+}
+
+template <class A, class T> void add_product(operation op, int64_t m, int64_t n, T alpha, columns<const A> a,
+                                             vector_view<const T> x, vector_view<T> y) {
+  if (m < 1 || n < 1) return;
+  if (op == operation::plain)
+    in_a_row(m, y, [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
+  else
+    in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
+      add_dot_products(op, rows, n, alpha, a.from(i, 0), contiguous<T>(part), y);
+    });
+}
+
+// The same with the caller's work memory, which isn't touched for up to 4 columns.
+template <class T> static void add_product(operation op, int64_t m, int64_t n, T alpha, columns<const T> a,
+                                           vector_view<const T> x, vector_view<T> y, T *work) {
+  if (m < 1 || n < 1) return;
+  if (op == operation::plain) {
+    if (y.inc == 1) {
+      add_rows(m, n, alpha, a, x, y.first);
+      return;
+    }
+    T block[block_length];
+    T *const room = n > 4 ? work : block;
+    const int64_t length = n > 4 ? m : block_length;
+    for (int64_t i = 0; i < m; i += length) {
+      const int64_t rows = std::min(m - i, length);
+      copy_in<T>(rows, y.from(i), room);
+      add_rows(rows, n, alpha, a.from(i, 0), x, room);
+      copy_out(rows, room, y.from(i));
+    }
+  } else if (x.inc != 1 && n <= 4) {
+    add_dot_products(op, m, n, alpha, a, x, y);
+  } else {
+    if (x.inc != 1) copy_in(m, x, work);
+    add_dot_products(op, m, n, alpha, a, contiguous<T>(x.inc == 1 ? x.first : work), y);
+  }
+}
+
+// The whole operation on callers' vectors.
+template <class A, class T> static void multiply(operation op, int64_t m, int64_t n, T alpha, columns<const A> a,
+                                                 const T *x, int64_t incx, T beta, T *y, int64_t incy) {
+  if (m < 1 || n < 1) return;
+  const bool plain = op == operation::plain;
+  const vector_view<T> to = vector_of(plain ? m : n, y, incy);
+  scale(plain ? m : n, beta, to);
+  if (!is_zero(alpha)) add_product(op, m, n, alpha, a, vector_of(plain ? n : m, x, incx), to);
+}
+
+} // namespace zelk
+
+using namespace zelk;
+
+#define GEMV(name, A, T)                                                                                               \
+  template void zelk::add_product(operation, int64_t, int64_t, T, columns<const A>, vector_view<const T>,              \
+                                  vector_view<T>);                                                                     \
+  void name ZELK_GEMV_ARGS(A, T) {                                                                                     \
+    multiply<A, T>(operation_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), x, *incx,                 \
+                   *anywhere(beta), y, *incy);                                                                         \
+  }
+GEMV(zelk_blas_avx2_xsgemv, float, float)
+GEMV(zelk_blas_avx2_xdgemv, double, double)
+GEMV(zelk_blas_avx2_xcgemv, zelk_complex_float, zelk_complex_float)
+GEMV(zelk_blas_avx2_xzgemv, zelk_complex_double, zelk_complex_double)
+GEMV(zelk_blas_avx2_xscgemv, float, zelk_complex_float)
+GEMV(zelk_blas_avx2_xdzgemv, double, zelk_complex_double)
+
+#define GEMV_KERNEL(name, T)                                                                                           \
+  void name ZELK_GEMV_KERNEL_ARGS(T) {                                                                                 \
+    add_product<T>(operation_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), {x, *incx}, {y, *incy},   \
+                   work);                                                                                              \
+  }
+GEMV_KERNEL(zelk_blas_avx2_xsgemv_kernel, float)
+GEMV_KERNEL(zelk_blas_avx2_xdgemv_kernel, double)
+GEMV_KERNEL(zelk_blas_avx2_xcgemv_kernel, zelk_complex_float)
+GEMV_KERNEL(zelk_blas_avx2_xzgemv_kernel, zelk_complex_double)
+
+#define GPMV(name, T)                                                                                                  \
+  void name ZELK_GPMV_ARGS(T) {                                                                                        \
+    multiply<T, T>(operation_of<T>(*trans), *m, *n, *anywhere(alpha), packed_columns(is_letter(*uplo, 'U'), ap, *ldp), \
+                   x, *incx, *anywhere(beta), y, *incy);                                                               \
+  }
+GPMV(zelk_blas_avx2_xsgpmv, float)
+GPMV(zelk_blas_avx2_xdgpmv, double)
+GPMV(zelk_blas_avx2_xcgpmv, zelk_complex_float)
+GPMV(zelk_blas_avx2_xzgpmv, zelk_complex_double)

@@ -1,0 +1,24 @@
+// What products, solves and their blocks share: scaling, and the product with a rectangle.
+#pragma once
+
+#include "blas/level2/columns.h"
+#include "blas/level2/staging.h"
+
+namespace zelk {
+
+// y := beta * y; nothing for beta = 1.
+template <class T> void scale(int64_t n, T beta, vector_view<T> y);
+
+// y := alpha * op(A) * x + y for an m by n matrix, real or of the vectors' type.
+template <class A, class T> void add_product(operation op, int64_t m, int64_t n, T alpha, columns<const A> a,
+                                             vector_view<const T> x, vector_view<T> y);
+
+// y + alpha * sum, for a dot product: real types round once, complex ones every product and sum.
+template <class T> ZELK_INLINE T add_scaled(T y, T alpha, T sum) {
+  if constexpr (is_complex<T>)
+    return plus(y, rounded_product(sum, alpha));
+  else
+    return fma(alpha, sum, y);
+}
+
+} // namespace zelk

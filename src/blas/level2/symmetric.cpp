@@ -1,0 +1,200 @@
+// Products of a symmetric or Hermitian matrix and a vector, from one stored triangle.
+#include "blas/level2/products.h"
+#include "zelk_avx2/level2.h"
+
+namespace zelk {
+
+// Adds what the `count` columns have in common with their own rows, row by row. `a` is the diagonal block; v and Sum
+// are those of single elements.
+template <bool upper, int count, class T, class Sums>
+static ZELK_INLINE void add_diagonal_block(columns<const T> a, const T *x, Sums &sums) {
+  using V = element_register<T>;
+#pragma GCC unroll 4
+  for (int row = 0; row < count; ++row) {
+    const V vx = load<V>(x + row);
+#pragma GCC unroll 4
+    for (int k = 0; k < count; ++k) {
+      const bool stored = upper ? row <= k : row >= k;
+      T element = *anywhere(stored ? a[k] + row : a[row] + k);
+      if constexpr (is_complex<T>) {
+        if (row == k) element.im = 0; // never read on
+        if (!stored) element = conjugate(element);
+      }
+      sums.of[k].add(vx, to_register(element));
+    }
+  }
+}
+
+// y := alpha * A * x + y with the columns offset to offset + n - 1 of a matrix of order m.
+template <bool upper, class T>
+static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, columns<const T> a, const T *x, T *y) {
+  if (m < 1) return;
+  using V = reg<real_of<T>>;
+  const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
+    T factors[count];
+    for (int k = 0; k < count; ++k) factors[k] = rounded_product<T>(anywhere(x)[j + k], alpha);
+    const columns<const T> diagonal = a.from(j, j);
+    column_sums<T, element_register<T>, count> sums{};
+    if constexpr (upper) {
+      sums = sweep<update::sum, count>(j, a.from(0, j), factors, contiguous<T>(x), y, column_sums<T, V, count>{});
+      add_diagonal_block<upper, count>(diagonal, x + j, sums);
+    } else {
+      add_diagonal_block<upper, count>(diagonal, x + j, sums);
+      column_sums<T, V, count> start;
+      for (int k = 0; k < count; ++k) start.of[k] = extended<V>(sums.of[k]);
+      const int64_t below = j + count;
+      sums =
+          sweep<update::sum, count>(m - below, a.from(below, j), factors, contiguous<T>(x + below), y + below, start);
+    }
+    for (int k = 0; k < count; ++k) {
+      auto &to = anywhere(y)[j + k];
+      to = add_scaled<T>(to, alpha, total<T, is_complex<T>>(sums.of[k]));
+    }
+  };
+  if constexpr (is_complex<T>)
+    in_groups<2, 1>(offset, offset + n, add);
+  else
+    in_groups<4, 3, 2, 1>(offset, offset + n, add);
+}
+
+template <class T>
+static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha, columns<const T> a, const T *x, T *y) {
+  if (upper)
+    add_columns_and_rows<true>(m, n, offset, alpha, a, x, y);
+  else
+    add_columns_and_rows<false>(m, n, offset, alpha, a, x, y);
+}
+
+// Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.
+template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, columns<const T> a, vector_view<const T> x,
+                                             vector_view<T> y) {
+  const operation mirrored = is_complex<T> ? operation::conjugated : operation::transposed;
+  T x_block[block_length], y_block[block_length];
+  for (int64_t i = 0; i < n; i += block_length) {
+    const int64_t count = std::min(n - i, block_length), end = i + count;
+    const int64_t outside = upper ? 0 : end, rows = upper ? i : n - end;
+    const columns<const T> beside = a.from(outside, i);
+    copy_in(count, x.from(i), x_block);
+    copy_in<T>(count, y.from(i), y_block);
+    if (!upper) add_share(upper, count, count, 0, alpha, a.from(i, i), x_block, y_block);
+    add_product<T, T>(operation::plain, rows, count, alpha, beside, {x_block, 1}, y.from(outside));
+    add_product<T, T>(mirrored, rows, count, alpha, beside, x.from(outside), {y_block, 1});
+    if (upper) add_share(upper, count, count, 0, alpha, a.from(i, i), x_block, y_block);
+    copy_out(count, y_block, y.from(i));
+  }
+}
+
+template <class T> static void multiply(bool upper, int64_t n, T alpha, columns<const T> a, const T *x, int64_t incx,
+                                        T beta, T *y, int64_t incy) {
+  if (n < 1) return;
+  const vector_view<T> to = vector_of(n, y, incy);
+  scale(n, beta, to);
+  if (is_zero(alpha)) return;
+  const vector_view<const T> from = vector_of(n, x, incx);
+  {
+    contiguous_room<const T> x_room(n, from);
+    contiguous_room<T> y_room(n, to);
+    if (x_room.data && y_room.data) {
+      x_room.fill(n, from);
+      y_room.fill(n, to);
+      add_share(upper, n, n, 0, alpha, a, x_room.data, y_room.data);
+      y_room.put_back(n, to);
+      return;
+    }
+  }
+  add_in_blocks(upper, n, alpha, a, from, to);
+}
+
+// ---- two products in one pass ----
+
+// y1 := alpha * A * x1 + y1, y2 := alpha * op(A) * x2 + y2, all contiguous.
+template <class T>
+static void add_both(int64_t m, int64_t n, T alpha, columns<const T> a, const T *x1, const T *x2, T *y1, T *y2) {
+  const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
+    T factors[count];
+    for (int k = 0; k < count; ++k) factors[k] = rounded_product<T>(anywhere(x1)[j + k], alpha);
+    const auto sums = sweep<update::fused, count>(m, a.from(0, j), factors, contiguous<T>(x2), y1,
+                                                  column_sums<T, reg<real_of<T>>, count>{});
+    for (int k = 0; k < count; ++k) {
+      auto &to = anywhere(y2)[j + k];
+      to = add_scaled<T>(to, alpha, total<T, is_complex<T>>(sums.of[k]));
+    }
+  };
+  if constexpr (is_complex<T>)
+    in_groups<2, 1>(0, n, add);
+  else
+    in_groups<4, 3, 2, 1>(0, n, add);
+}
+
+template <class T> static void multiply_both(int64_t m, int64_t n, T alpha, columns<const T> a, vector_view<const T> x1,
+                                             vector_view<const T> x2, T beta, vector_view<T> y1, vector_view<T> y2) {
+  scale(m, beta, y1);
+  scale(n, beta, y2);
+  if (is_zero(alpha)) return;
+  {
+    contiguous_room<const T> x1_room(n, x1), x2_room(m, x2);
+    contiguous_room<T> y1_room(m, y1), y2_room(n, y2);
+    if (x1_room.data && x2_room.data && y1_room.data && y2_room.data) {
+      x1_room.fill(n, x1);
+      x2_room.fill(m, x2);
+      y1_room.fill(m, y1);
+      y2_room.fill(n, y2);
+      add_both(m, n, alpha, a, x1_room.data, x2_room.data, y1_room.data, y2_room.data);
+      y1_room.put_back(m, y1);
+      y2_room.put_back(n, y2);
+      return;
+    }
+  }
+  T x1_block[block_length], x2_block[block_length], y1_block[block_length], y2_block[block_length];
+  for (int64_t j = 0; j < n; j += block_length) {
+    const int64_t width = std::min(n - j, block_length);
+    copy_in(width, x1.from(j), x1_block);
+    copy_in<T>(width, y2.from(j), y2_block);
+    for (int64_t i = 0; i < m; i += block_length) {
+      const int64_t rows = std::min(m - i, block_length);
+      copy_in(rows, x2.from(i), x2_block);
+      copy_in<T>(rows, y1.from(i), y1_block);
+      add_both(rows, width, alpha, a.from(i, j), x1_block, x2_block, y1_block, y2_block);
+      copy_out(rows, y1_block, y1.from(i));
+    }
+    copy_out(width, y2_block, y2.from(j));
+  }
+}
+
+} // namespace zelk
+
+using namespace zelk;
+
+#define SYMV(full, packed, T)                                                                                          \
+  void full ZELK_SYMV_ARGS(T) {                                                                                        \
+    multiply<T>(is_letter(*uplo, 'U'), *n, *anywhere(alpha), full_columns(a, *lda), x, *incx, *anywhere(beta), y,      \
+                *incy);                                                                                                \
+  }                                                                                                                    \
+  void packed ZELK_SPMV_ARGS(T) {                                                                                      \
+    const bool upper = is_letter(*uplo, 'U');                                                                          \
+    multiply<T>(upper, *n, *anywhere(alpha), packed_columns(upper, ap, upper ? 0 : *n), x, *incx, *anywhere(beta), y,  \
+                *incy);                                                                                                \
+  }                                                                                                                    \
+  void full##_kernel ZELK_SYMV_KERNEL_ARGS(T) {                                                                        \
+    add_share<T>(is_letter(*uplo, 'U'), *m, *n, *offset, *anywhere(alpha), full_columns(a, *lda), x, y);               \
+  }                                                                                                                    \
+  void packed##_kernel ZELK_SYMV_KERNEL_ARGS(T) {                                                                      \
+    const bool upper = is_letter(*uplo, 'U');                                                                          \
+    add_share<T>(upper, *m, *n, *offset, *anywhere(alpha), packed_columns(upper, a, *lda), x, y);                      \
+  }
+SYMV(zelk_blas_avx2_xssymv, zelk_blas_avx2_xsspmv, float)
+SYMV(zelk_blas_avx2_xdsymv, zelk_blas_avx2_xdspmv, double)
+SYMV(zelk_blas_avx2_xchemv, zelk_blas_avx2_xchpmv, zelk_complex_float)
+SYMV(zelk_blas_avx2_xzhemv, zelk_blas_avx2_xzhpmv, zelk_complex_double)
+
+#define GEM2V(name, T)                                                                                                 \
+  void name ZELK_GEM2V_ARGS(T) {                                                                                       \
+    if (*m < 1 || *n < 1) return;                                                                                      \
+    multiply_both<T>(*m, *n, *anywhere(alpha), full_columns(a, *lda), vector_of(*n, x1, *incx1),                       \
+                     vector_of(*m, x2, *incx2), *anywhere(beta), vector_of(*m, y1, *incy1),                            \
+                     vector_of(*n, y2, *incy2));                                                                       \
+  }
+GEM2V(zelk_blas_avx2_xsgem2vu, float)
+GEM2V(zelk_blas_avx2_xdgem2vu, double)
+GEM2V(zelk_blas_avx2_xcgem2vc, zelk_complex_float)
+GEM2V(zelk_blas_avx2_xzgem2vc, zelk_complex_double)

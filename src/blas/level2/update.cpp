@@ -1,0 +1,297 @@
+// Rank-1 and rank-2 updates of a general matrix, or of the stored triangle of a symmetric or Hermitian one.
+//
+// Every element gets one fused operation for each real term, two for each complex one, x before y. So columns may be
+// taken together as they come.
+#include "blas/level2/columns.h"
+#include "blas/level2/staging.h"
+#include "zelk_avx2/level2.h"
+
+namespace zelk {
+
+// What a column multiplies a vector by. For complex elements the imaginary part meets the vector with its parts
+// exchanged: `to_re` goes to the real part, `to_im` to the imaginary one.
+template <class T> struct coefficient {
+  real_of<T> re, to_re, to_im;
+
+  template <class V> ZELK_INLINE V add(V a, V x) const {
+    a = fma(x, broadcast<V>(re), a);
+    if constexpr (is_complex<T>) a = fma(swap_pairs(x), broadcast_pair<V>(to_re, to_im), a);
+    return a;
+  }
+  bool is_zero() const { return re == 0 && to_im == 0; }
+};
+
+// Negative imaginary parts are 0 - v in Hermitian updates, so that no zero becomes -0.
+template <class T> static coefficient<T> hermitian_coefficient(T t) {
+  if constexpr (is_complex<T>)
+    return {t.re, 0 - t.im, t.im};
+  else
+    return {t, 0, 0};
+}
+
+// Columns that wait for their update, to share the loads of x and y.
+template <class T, int terms> struct waiting_columns {
+  static constexpr int most = is_complex<T> && terms == 2 ? 2 : 4;
+  using R = real_of<T>;
+  struct column {
+    T *row_0;
+    int64_t begin, end; // its rows
+    coefficient<T> by[terms];
+  };
+  const T *vectors[terms]; // contiguous, from row 0
+  column columns[most];
+  int count = 0;
+
+  template <int size> struct row_step {
+    R *a[size];
+    coefficient<T> by[size][terms];
+    const R *v[terms];
+    template <class V> ZELK_INLINE void operator()(column_sums<T, V, 0> &, int64_t i) const {
+      V vector[terms];
+#pragma GCC unroll 2
+      for (int t = 0; t < terms; ++t) vector[t] = load<V>(v[t] + i);
+#pragma GCC unroll 4
+      for (int k = 0; k < size; ++k) {
+        V sum = load<V>(a[k] + i);
+#pragma GCC unroll 2
+        for (int t = 0; t < terms; ++t) sum = by[k][t].add(sum, vector[t]);
+        store(a[k] + i, sum);
+      }
+    }
+  };
+
+  template <int size> void update(int first, int64_t begin, int64_t end) const {
+    row_step<size> step;
+#pragma GCC unroll 4
+    for (int k = 0; k < size; ++k) {
+      step.a[k] = reinterpret_cast<R *>(columns[first + k].row_0 + begin);
+#pragma GCC unroll 2
+      for (int t = 0; t < terms; ++t) step.by[k][t] = columns[first + k].by[t];
+    }
+#pragma GCC unroll 2
+    for (int t = 0; t < terms; ++t) step.v[t] = reinterpret_cast<const R *>(vectors[t] + begin);
+    sum_in_halves<parts<T>>(column_sums<T, reg<R>, 0>{}, (end - begin) * parts<T>, step);
+  }
+
+  void finish() {
+    if (count == 0) return;
+    int64_t begin = columns[0].begin, end = columns[0].end; // the rows that all have
+    for (int k = 1; k < count; ++k) {
+      begin = std::max(begin, columns[k].begin);
+      end = std::min(end, columns[k].end);
+    }
+    in_groups<most, 2, 1>(0, count,
+                          [&]<int size>(std::integral_constant<int, size>, int k) { update<size>(k, begin, end); });
+    for (int k = 0; k < count; ++k) {
+      if (columns[k].begin < begin) update<1>(k, columns[k].begin, begin);
+      if (columns[k].end > end) update<1>(k, end, columns[k].end);
+    }
+    count = 0;
+  }
+  void add(const column &next) {
+    columns[count++] = next;
+    if (count == most) finish();
+  }
+};
+
+// ---- general matrices ----
+
+template <bool conjugates, class T>
+static void update(int64_t m, int64_t n, T alpha, vector_view<const T> x, vector_view<const T> y, columns<T> a) {
+  in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
+    waiting_columns<T, 1> waiting{{part}, {}};
+    for (int64_t j = 0; j < n; ++j) {
+      const T by = y[j];
+      if (is_zero(by)) continue;
+      const T t = crossed(conjugates ? conjugate(by) : by, alpha);
+      if constexpr (is_complex<T>)
+        waiting.add({a[j] + i, 0, rows, {{t.re, -t.im, t.im}}});
+      else
+        waiting.add({a[j] + i, 0, rows, {{t, 0, 0}}});
+    }
+    waiting.finish();
+  });
+}
+
+// ---- triangles ----
+
+// How column j of a triangle is multiplied: by alpha * conj(x[j]), alpha being real.
+template <class T> struct rank_1 {
+  static constexpr int terms = 1;
+  real_of<T> alpha;
+
+  bool skips(const T (&v)[1]) const { return is_zero(v[0]); }
+  void multiply(const T (&v)[1], coefficient<T> (&by)[1]) const {
+    if constexpr (is_complex<T>) {
+      const auto im = v[0].im * alpha;
+      by[0] = {v[0].re * alpha, im, 0 - im};
+    } else {
+      by[0] = {v[0] * alpha, 0, 0};
+    }
+  }
+};
+// x by alpha * conj(y[j]), and y by conj(alpha * x[j]).
+template <class T> struct rank_2 {
+  static constexpr int terms = 2;
+  T alpha;
+
+  bool skips(const T (&v)[2]) const { return is_zero(v[0]) && is_zero(v[1]); }
+  void multiply(const T (&v)[2], coefficient<T> (&by)[2]) const {
+    T of_y = rounded_product(v[0], alpha);
+    if constexpr (is_complex<T>) of_y.im = 0 - of_y.im;
+    by[0] = hermitian_coefficient<T>(rounded_product(conjugate(v[1]), alpha));
+    by[1] = hermitian_coefficient<T>(of_y);
+  }
+};
+
+template <class T> static void clear_imaginary_part(T *diagonal) {
+  if constexpr (is_complex<T>) anywhere(&diagonal->im)[0] = 0;
+}
+
+// The columns offset to offset + n - 1 of a triangle of order m.
+template <class T, class Rank> static void update_triangle(bool upper, int64_t m, int64_t n, int64_t offset,
+                                                           const Rank &rank, const T *const (&vectors)[Rank::terms],
+                                                           columns<T> a) {
+  waiting_columns<T, Rank::terms> waiting;
+  std::copy_n(vectors, Rank::terms, waiting.vectors);
+  for (int64_t j = offset; j < offset + n; ++j) {
+    T v[Rank::terms];
+    for (int t = 0; t < Rank::terms; ++t) v[t] = anywhere(vectors[t])[j];
+    if (rank.skips(v)) continue;
+    typename waiting_columns<T, Rank::terms>::column next{a[j], upper ? 0 : j, upper ? j + 1 : m, {}};
+    rank.multiply(v, next.by);
+    waiting.add(next);
+  }
+  waiting.finish();
+  for (int64_t j = offset; j < offset + n; ++j) clear_imaginary_part(a[j] + j);
+}
+
+// Without memory for copies, element by element. Here a coefficient that comes out as 0 drops its term, and Hermitian
+// rank-1 updates round otherwise: `late_rest` is the form that full double storage takes for the rows behind the last
+// whole group of four.
+template <class T, class Rank> static void update_strided(bool upper, int64_t n, const Rank &rank,
+                                                          const vector_view<const T> (&vectors)[Rank::terms],
+                                                          columns<T> a, bool late_rest) {
+  using V = element_register<T>;
+  for (int64_t j = 0; j < n; ++j) {
+    T v[Rank::terms];
+    coefficient<T> by[Rank::terms];
+    for (int t = 0; t < Rank::terms; ++t) v[t] = vectors[t][j];
+    auto *const column = anywhere(a[j]);
+    if (!rank.skips(v)) {
+      rank.multiply(v, by);
+      const int64_t begin = upper ? 0 : j, end = upper ? j + 1 : n;
+      const int64_t rest = end - (upper ? j % 4 + 1 : (n - j - 1) % 4);
+      for (int64_t i = begin; i < end; ++i) {
+        T element = column[i];
+        for (int t = 0; t < Rank::terms; ++t) {
+          const T x = vectors[t][i];
+          if (by[t].is_zero()) continue;
+          if constexpr (is_complex<T> && Rank::terms == 1) {
+            const T factor{by[0].re, -by[0].to_re};
+            if (i == j)
+              element.re = fma(factor.re, x.re, -(x.im * factor.im)) + element.re;
+            else if (late_rest && i >= rest)
+              element = add_half_whole(element, x, factor);
+            else
+              element = plain_step::add<T, false>(element, factor, x);
+          } else {
+            element = to_element<T>(by[t].template add<V>(to_register(element), to_register(x)));
+          }
+        }
+        column[i] = element;
+      }
+    }
+    clear_imaginary_part(a[j] + j);
+  }
+}
+
+template <class T, class Rank> static void update_triangle(bool upper, int64_t n, const Rank &rank,
+                                                           const vector_view<const T> (&vectors)[Rank::terms],
+                                                           columns<T> a) {
+  if (n < 1 || is_zero(rank.alpha)) return;
+  if constexpr (Rank::terms == 1) {
+    contiguous_room<const T> x(n, vectors[0]);
+    if (x.data) {
+      x.fill(n, vectors[0]);
+      update_triangle<T>(upper, n, n, 0, rank, {x.data}, a);
+      return;
+    }
+  } else {
+    contiguous_room<const T> x(n, vectors[0]), y(n, vectors[1]);
+    if (x.data && y.data) {
+      x.fill(n, vectors[0]);
+      y.fill(n, vectors[1]);
+      update_triangle<T>(upper, n, n, 0, rank, {x.data, y.data}, a);
+      return;
+    }
+  }
+  update_strided<T>(upper, n, rank, vectors, a, std::is_same_v<T, zelk_complex_double> && a.growth == 0);
+}
+
+template <class T> static columns<T> whole_triangle(bool upper, T *ap, int64_t n) {
+  return packed_columns(upper, ap, upper ? 0 : n);
+}
+
+} // namespace zelk
+
+using namespace zelk;
+
+#define GER(name, T, conjugates)                                                                                       \
+  void name ZELK_GER_ARGS(T) {                                                                                         \
+    const T by = *anywhere(alpha);                                                                                     \
+    if (*m < 1 || *n < 1 || is_zero(by)) return;                                                                       \
+    update<conjugates, T>(*m, *n, by, vector_of(*m, x, *incx), vector_of(*n, y, *incy), full_columns(a, *lda));        \
+  }
+GER(zelk_blas_avx2_xsger, float, false)
+GER(zelk_blas_avx2_xdger, double, false)
+GER(zelk_blas_avx2_xcgeru, zelk_complex_float, false)
+GER(zelk_blas_avx2_xzgeru, zelk_complex_double, false)
+GER(zelk_blas_avx2_xcgerc, zelk_complex_float, true)
+GER(zelk_blas_avx2_xzgerc, zelk_complex_double, true)
+
+#define SYR(full, packed, R, T)                                                                                        \
+  void full ZELK_SYR_ARGS(R, T) {                                                                                      \
+    update_triangle<T>(is_letter(*uplo, 'U'), *n, rank_1<T>{*anywhere(alpha)}, {vector_of(*n, x, *incx)},              \
+                       full_columns(a, *lda));                                                                         \
+  }                                                                                                                    \
+  void packed ZELK_SPR_ARGS(R, T) {                                                                                    \
+    const bool upper = is_letter(*uplo, 'U');                                                                          \
+    update_triangle<T>(upper, *n, rank_1<T>{*anywhere(alpha)}, {vector_of(*n, x, *incx)},                              \
+                       whole_triangle(upper, ap, *n));                                                                 \
+  }                                                                                                                    \
+  void full##_kernel ZELK_SYR_KERNEL_ARGS(R, T) {                                                                      \
+    update_triangle<T>(is_letter(*uplo, 'U'), *m, *n, *offset, rank_1<T>{*anywhere(alpha)}, {x},                       \
+                       full_columns(a, *lda));                                                                         \
+  }                                                                                                                    \
+  void packed##_kernel ZELK_SPR_KERNEL_ARGS(R, T) {                                                                    \
+    const bool upper = is_letter(*uplo, 'U');                                                                          \
+    update_triangle<T>(upper, *m, *n, *offset, rank_1<T>{*anywhere(alpha)}, {x}, whole_triangle(upper, ap, *m));       \
+  }
+SYR(zelk_blas_avx2_xssyr, zelk_blas_avx2_xsspr, float, float)
+SYR(zelk_blas_avx2_xdsyr, zelk_blas_avx2_xdspr, double, double)
+SYR(zelk_blas_avx2_xcher, zelk_blas_avx2_xchpr, float, zelk_complex_float)
+SYR(zelk_blas_avx2_xzher, zelk_blas_avx2_xzhpr, double, zelk_complex_double)
+
+#define SYR2(full, packed, T)                                                                                          \
+  void full ZELK_SYR2_ARGS(T) {                                                                                        \
+    update_triangle<T>(is_letter(*uplo, 'U'), *n, rank_2<T>{*anywhere(alpha)},                                         \
+                       {vector_of(*n, x, *incx), vector_of(*n, y, *incy)}, full_columns(a, *lda));                     \
+  }                                                                                                                    \
+  void packed ZELK_SPR2_ARGS(T) {                                                                                      \
+    const bool upper = is_letter(*uplo, 'U');                                                                          \
+    update_triangle<T>(upper, *n, rank_2<T>{*anywhere(alpha)}, {vector_of(*n, x, *incx), vector_of(*n, y, *incy)},     \
+                       whole_triangle(upper, ap, *n));                                                                 \
+  }                                                                                                                    \
+  void full##_kernel ZELK_SYR2_KERNEL_ARGS(T) {                                                                        \
+    update_triangle<T>(is_letter(*uplo, 'U'), *m, *n, *offset, rank_2<T>{*anywhere(alpha)}, {x, y},                    \
+                       full_columns(a, *lda));                                                                         \
+  }                                                                                                                    \
+  void packed##_kernel ZELK_SPR2_KERNEL_ARGS(T) {                                                                      \
+    const bool upper = is_letter(*uplo, 'U');                                                                          \
+    update_triangle<T>(upper, *m, *n, *offset, rank_2<T>{*anywhere(alpha)}, {x, y}, whole_triangle(upper, ap, *m));    \
+  }
+SYR2(zelk_blas_avx2_xssyr2, zelk_blas_avx2_xsspr2, float)
+SYR2(zelk_blas_avx2_xdsyr2, zelk_blas_avx2_xdspr2, double)
+SYR2(zelk_blas_avx2_xcher2, zelk_blas_avx2_xchpr2, zelk_complex_float)
+SYR2(zelk_blas_avx2_xzher2, zelk_blas_avx2_xzhpr2, zelk_complex_double)
