@@ -100,6 +100,16 @@ template <class T> static void add_outer(const char *type, void(*gemmger) ZELK_G
   add<double>("d", zelk_blas_avx2_xdgemm);
   add<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);
   add<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
+  for (const int64_t n : {500, 2000}) {
+    benchmark::RegisterBenchmark("gemm3m/c/NN", square<zelk_complex_float>, "NN", zelk_blas_avx2_xcgemm3m)
+        ->Arg(n)
+        ->UseManualTime()
+        ->Iterations(5);
+    benchmark::RegisterBenchmark("gemm3m/z/NN", square<zelk_complex_double>, "NN", zelk_blas_avx2_xzgemm3m)
+        ->Arg(n)
+        ->UseManualTime()
+        ->Iterations(5);
+  }
   add_thin<float>("s", zelk_blas_avx2_xsgemm);
   add_thin<double>("d", zelk_blas_avx2_xdgemm);
   add_tiny<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);

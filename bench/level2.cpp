@@ -11,35 +11,85 @@ using namespace zelk::bench;
 
 static const int64_t unit = 1;
 
-template <class T> static void scaling(benchmark::State &state, void(*kernel) ZELK_GEMV_MSCALE_ARGS(T)) {
-  const int64_t n = state.range(0) / sizeof(T);
-  auto y = buffer<T>(n), beta = buffer<T>(1, 0.7071067);
-  const double bytes = 2.0 * n * sizeof(T);
-  race(
-      state, bytes, [&] { kernel(&n, beta.get(), y.get(), &unit); }, traffic_limit(traffic::updating, bytes));
-}
-
-// Square matrices of so many bytes.
-template <class T> static int64_t order(benchmark::State &state) {
-  return std::sqrt(double(state.range(0)) / sizeof(T));
-}
+// A square matrix of so many bytes, small numbers, and 1.
+template <class T> struct operands {
+  int64_t n;
+  std::shared_ptr<T> a, x, y, one;
+  double bytes;
+  explicit operands(benchmark::State &state)
+      : n(std::sqrt(double(state.range(0)) / sizeof(T))), a(buffer<T>(n * n, 1e-4)), x(buffer<T>(n, 1e-4)),
+        y(buffer<T>(n, 1e-4)), one(buffer<T>(1)), bytes(double(n) * n * sizeof(T)) {
+    if (is_complex<T>) reinterpret_cast<real_of<T> *>(one.get())[1] = 0;
+  }
+};
 
 template <class T> static void gemv(benchmark::State &state, char trans, void(*kernel) ZELK_GEMV_ARGS(T, T)) {
-  const int64_t n = order<T>(state);
-  auto a = buffer<T>(n * n), x = buffer<T>(n, 0), y = buffer<T>(n), one = buffer<T>(1);
-  if (is_complex<T>) reinterpret_cast<real_of<T> *>(one.get())[1] = 0;
-  const double bytes = double(n) * n * sizeof(T);
+  const operands<T> o(state);
   race(
-      state, bytes, [&] { kernel(&trans, &n, &n, one.get(), a.get(), &n, x.get(), &unit, one.get(), y.get(), &unit); },
-      traffic_limit(traffic::reading, bytes));
+      state, o.bytes,
+      [&] {
+        kernel(&trans, &o.n, &o.n, o.one.get(), o.a.get(), &o.n, o.x.get(), &unit, o.one.get(), o.y.get(), &unit);
+      },
+      traffic_limit(traffic::reading, o.bytes));
 }
 
-#define SIZES ->Arg(16 << 10)->Arg(256 << 10)->Arg(128 << 20)->UseManualTime()
-BENCHMARK_CAPTURE(scaling, d, zelk_blas_avx2_xdgemv_mscale) SIZES;
-#define FOUR(run, name, ...)                                                                                           \
-  BENCHMARK_CAPTURE(run, s, __VA_ARGS__ zelk_blas_avx2_xs##name) SIZES;                                                \
-  BENCHMARK_CAPTURE(run, d, __VA_ARGS__ zelk_blas_avx2_xd##name) SIZES;                                                \
-  BENCHMARK_CAPTURE(run, c, __VA_ARGS__ zelk_blas_avx2_xc##name) SIZES;                                                \
-  BENCHMARK_CAPTURE(run, z, __VA_ARGS__ zelk_blas_avx2_xz##name) SIZES;
-FOUR(gemv, gemv, 'N', )
-FOUR(gemv, gemv, 'T', )
+template <class T> static void symv(benchmark::State &state, char uplo, void(*kernel) ZELK_SYMV_ARGS(T)) {
+  const operands<T> o(state);
+  race(
+      state, o.bytes / 2,
+      [&] { kernel(&uplo, &o.n, o.one.get(), o.a.get(), &o.n, o.x.get(), &unit, o.one.get(), o.y.get(), &unit); },
+      traffic_limit(traffic::reading, o.bytes / 2));
+}
+
+template <class T> static void triangular(benchmark::State &state, char trans, void(*kernel) ZELK_TRMV_ARGS(T)) {
+  const operands<T> o(state);
+  race(
+      state, o.bytes / 2, [&] { kernel("L", &trans, "U", &o.n, o.a.get(), &o.n, o.x.get(), &unit); },
+      traffic_limit(traffic::reading, o.bytes / 2));
+}
+
+template <class T> static void ger(benchmark::State &state, void(*kernel) ZELK_GER_ARGS(T)) {
+  const operands<T> o(state);
+  race(
+      state, 2 * o.bytes, [&] { kernel(&o.n, &o.n, o.one.get(), o.x.get(), &unit, o.y.get(), &unit, o.a.get(), &o.n); },
+      traffic_limit(traffic::updating, 2 * o.bytes));
+}
+
+template <class T> static void syr2(benchmark::State &state, char uplo, void(*kernel) ZELK_SYR2_ARGS(T)) {
+  const operands<T> o(state);
+  race(
+      state, o.bytes, [&] { kernel(&uplo, &o.n, o.one.get(), o.x.get(), &unit, o.y.get(), &unit, o.a.get(), &o.n); },
+      traffic_limit(traffic::updating, o.bytes));
+}
+
+#define RUN(run, name, letter, ...)                                                                                    \
+  BENCHMARK_CAPTURE(run, name##letter, __VA_ARGS__)                                                                    \
+      ->Arg(16 << 10)                                                                                                  \
+      ->Arg(256 << 10)                                                                                                 \
+      ->Arg(128 << 20)                                                                                                 \
+      ->UseManualTime()                                                                                                \
+      ->Iterations(12)
+RUN(gemv, s, N, 'N', zelk_blas_avx2_xsgemv);
+RUN(gemv, d, N, 'N', zelk_blas_avx2_xdgemv);
+RUN(gemv, c, N, 'N', zelk_blas_avx2_xcgemv);
+RUN(gemv, z, N, 'N', zelk_blas_avx2_xzgemv);
+RUN(gemv, s, T, 'T', zelk_blas_avx2_xsgemv);
+RUN(gemv, d, T, 'T', zelk_blas_avx2_xdgemv);
+RUN(gemv, c, T, 'T', zelk_blas_avx2_xcgemv);
+RUN(gemv, z, T, 'T', zelk_blas_avx2_xzgemv);
+RUN(symv, s, U, 'U', zelk_blas_avx2_xssymv);
+RUN(symv, d, U, 'U', zelk_blas_avx2_xdsymv);
+RUN(symv, c, L, 'L', zelk_blas_avx2_xchemv);
+RUN(symv, z, L, 'L', zelk_blas_avx2_xzhemv);
+RUN(triangular, strmv, N, 'N', zelk_blas_avx2_xstrmv);
+RUN(triangular, dtrmv, N, 'N', zelk_blas_avx2_xdtrmv);
+RUN(triangular, ctrmv, N, 'N', zelk_blas_avx2_xctrmv);
+RUN(triangular, ztrmv, N, 'N', zelk_blas_avx2_xztrmv);
+RUN(triangular, dtrsv, N, 'N', zelk_blas_avx2_xdtrsv);
+RUN(triangular, dtrsv, T, 'T', zelk_blas_avx2_xdtrsv);
+RUN(ger, s, , zelk_blas_avx2_xsger);
+RUN(ger, d, , zelk_blas_avx2_xdger);
+RUN(ger, c, , zelk_blas_avx2_xcgeru);
+RUN(ger, z, , zelk_blas_avx2_xzgeru);
+RUN(syr2, d, U, 'U', zelk_blas_avx2_xdsyr2);
+RUN(syr2, z, L, 'L', zelk_blas_avx2_xzher2);

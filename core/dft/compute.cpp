@@ -1,41 +1,8 @@
-// Whole computations for descriptors with several threads: these share out transforms, or the passes of one, among
-// drivers and bodies of the kernel library.
-#include <algorithm>
-#include <atomic>
-
-#include "core/team.h"
-#include "core/zelk_core.h"
-#include "core/zelk_core_dft.h"
+// Whole computations with complex data for descriptors with several threads: these share out transforms, or the passes
+// of one, among drivers and bodies of the kernel library.
+#include "core/dft/share.h"
 
 namespace {
-
-// Calls body(first, count, work) for a share of the items on each thread, in whole blocks but for the last one.
-template <class Body>
-int32_t share_out(const dfti_node *top, int64_t items, int64_t block, void *work, const Body &body) {
-  const int64_t blocks = (items + block - 1) / block;
-  const int wanted = int(std::clamp<int64_t>(std::min<int64_t>(top->threads, blocks), 1, zelk_core_team_limit()));
-  std::atomic<int32_t> status = 0;
-  on_team(wanted, [&](int rank, int size) {
-    const int64_t first = blocks * rank / size * block;
-    const int64_t count = std::min(blocks * (rank + 1) / size * block, items) - first;
-    if (count <= 0) return;
-    const bool own = rank > 0 && top->max_work_size > 0;
-    void *const area = own ? zelk_serv_allocate(top->max_work_size, 4096) : work;
-    const int32_t failure = own && !area ? int32_t(DFT_NO_MEMORY) : body(first, count, area);
-    if (own && area) zelk_serv_deallocate(area);
-    if (failure) status.store(failure, std::memory_order_relaxed);
-  });
-  return status;
-}
-
-char *at(void *data, int64_t elements, int64_t size) { return static_cast<char *>(data) + elements * size; }
-
-// Lines that lie side by side share cache lines, which threads shouldn't.
-int64_t block_of(int64_t distance, int64_t size) {
-  return std::clamp<int64_t>(128 / std::max<int64_t>(1, std::abs(distance) * size), 1, 16);
-}
-
-// ---- complex data ----
 
 struct complex_kernels {
   int64_t size; // of an element
@@ -137,19 +104,6 @@ struct complex_run {
   }
 };
 
-// ---- real data ----
-
-// Distances count bytes. Transforms are shared out where each has a place of its own: in place, what one writes may be
-// what another reads.
-template <class Driver> int32_t share_real(dfti_node *top, void *input, void *output, int64_t from, int64_t to,
-                                           void *work, const Driver &driver) {
-  const bool apart = top->placement != DFT_IN_PLACE || from == to;
-  return share_out(top, top->n_transforms, apart ? block_of(to, 1) : std::max<int64_t>(top->n_transforms, 1), work,
-                   [&](int64_t first, int64_t count, void *area) {
-                     return driver(at(input, first, from), at(output, first, to), count, area);
-                   });
-}
-
 } // namespace
 
 #define COMPLEX(t, T, direction, slot)                                                                                 \
@@ -176,33 +130,3 @@ COMPLEX(c, zelk_complex_float, forward, fwd)
 COMPLEX(c, zelk_complex_float, backward, bwd)
 COMPLEX(z, zelk_complex_double, forward, fwd)
 COMPLEX(z, zelk_complex_double, backward, bwd)
-
-#define PACKED(t, T, direction)                                                                                        \
-  int32_t zelk_dft_compute_##direction##_##t##_par ZELK_DFT_PAR_ARGS {                                                 \
-    const int64_t distance = args->node->input_distance * int64_t(sizeof(T));                                          \
-    return share_real(args->node, data, data, distance, distance, work,                                                \
-                      [&](void *from, void *, int64_t count, void *area) {                                             \
-                        return zelk_dft_avx2_x##t##direction(args->node, from, count, area);                           \
-                      });                                                                                              \
-  }                                                                                                                    \
-  REAL(t##_out, T, T, direction, x##t##direction##_out)
-#define REAL(name, From, To, direction, driver)                                                                        \
-  int32_t zelk_dft_compute_##direction##_##name##_par ZELK_DFT_PAR_OUT_ARGS {                                          \
-    return share_real(args->node, input, output, args->node->input_distance * int64_t(sizeof(From)),                   \
-                      args->node->output_distance * int64_t(sizeof(To)), work,                                         \
-                      [&](void *from, void *to, int64_t count, void *area) {                                           \
-                        return zelk_dft_avx2_##driver(args->node, from, to, count, area);                              \
-                      });                                                                                              \
-  }
-PACKED(s, float, forward)
-PACKED(s, float, backward)
-PACKED(d, double, forward)
-PACKED(d, double, backward)
-REAL(sc, float, zelk_complex_float, forward, xscforward)
-REAL(sc_out, float, zelk_complex_float, forward, xscforward_out)
-REAL(cs, zelk_complex_float, float, backward, xcsbackward)
-REAL(cs_out, zelk_complex_float, float, backward, xcsbackward_out)
-REAL(dz, double, zelk_complex_double, forward, xdzforward)
-REAL(dz_out, double, zelk_complex_double, forward, xdzforward_out)
-REAL(zd, zelk_complex_double, double, backward, xzdbackward)
-REAL(zd_out, zelk_complex_double, double, backward, xzdbackward_out)

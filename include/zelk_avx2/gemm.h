@@ -148,7 +148,7 @@ struct zelk_gemm_kernel_info {
   void (*diag_hook)(zelk_gemm_matrix *panel, int64_t offset);
   zelk_gemm_multiplier *kernel, *diag_kernel;
   zelk_gemm_driver *driver;
-  zelk_gemm_small_path *small_path; /* needs no memory */
+  zelk_gemm_small_path *small_path; /* needs no memory. Null where the drivers themselves can do without */
   void (*tri_beta_scaler)(const zelk_gemm_matrix *c, const void *beta, const int64_t *offset);
   int (*tri_driver)(void *problem, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c, const int64_t *offset,
                     zelk_gemm_buffers *buffers, const zelk_gemm_kernel_info *info);
@@ -221,6 +221,17 @@ ZELK_EXPORT void zelk_blas_avx2_xdgemm ZELK_GEMM_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xcgemm ZELK_GEMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemm ZELK_GEMM_ARGS(zelk_complex_double);
 
+/* The same for one triangle of a square C, with its diagonal: the upper one for U, the lower one for any other letter.
+ * The other triangle is neither read nor written. A letter other than T and C stands for N. */
+#define ZELK_GEMMT_ARGS(T)                                                                                             \
+  (const char *uplo, const char *transa, const char *transb, const int64_t *n, const int64_t *k, const T *alpha,       \
+   const T *a, const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc)
+
+ZELK_EXPORT void zelk_blas_avx2_xsgemmt ZELK_GEMMT_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_xdgemmt ZELK_GEMMT_ARGS(double);
+ZELK_EXPORT void zelk_blas_avx2_xcgemmt ZELK_GEMMT_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_xzgemmt ZELK_GEMMT_ARGS(zelk_complex_double);
+
 /* The same with k = 1: a column x of m elements times a row y of n. The strides are distances between elements: x lies
  * at a, lda apart, y at b, ldb apart, whatever the letters. Those of real products aren't read; complex ones conjugate
  * for every letter but N and T. */
@@ -232,6 +243,22 @@ ZELK_EXPORT void zelk_blas_avx2_xsgemmger ZELK_GEMMGER_ARGS(float);
 ZELK_EXPORT void zelk_blas_avx2_xdgemmger ZELK_GEMMGER_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xcgemmger ZELK_GEMMGER_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemmger ZELK_GEMMGER_ARGS(zelk_complex_double);
+
+/* Complex products by three real ones instead of four: faster from an order of some hundreds on, and a little less
+ * exact. Letters other than N, T and C leave C as it is. */
+ZELK_EXPORT void zelk_blas_avx2_xcgemm3m ZELK_GEMM_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_xzgemm3m ZELK_GEMM_ARGS(zelk_complex_double);
+
+/* ---- operands that are kept for several products ---- */
+
+/* dest := alpha * op(src), by columns: op(A), m by k, for the identifier A, and op(B), k by n, for any other. Letters
+ * other than N transpose. */
+#define ZELK_GEMM_PACK_PARAMETERS(T)                                                                                   \
+  const char *identifier, const char *trans, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,     \
+      const T *src, const int64_t *ld, T *dest, const int64_t *ld_dest
+
+ZELK_EXPORT void zelk_blas_avx2_xsgemm_pack(ZELK_GEMM_PACK_PARAMETERS(float));
+ZELK_EXPORT void zelk_blas_avx2_xdgemm_pack(ZELK_GEMM_PACK_PARAMETERS(double));
 
 ZELK_END
 

@@ -33,6 +33,13 @@ template <class T> ZELK_INLINE T plus(T a, T b) {
     return a + b;
 }
 
+template <class T> ZELK_INLINE T negated(T x) {
+  if constexpr (is_complex<T>)
+    return {-x.re, -x.im};
+  else
+    return -x;
+}
+
 // An element in the precision of To.
 template <class To, class From> ZELK_INLINE To as(From x) {
   if constexpr (is_complex<To>)

@@ -2,6 +2,10 @@
 // for single precision, extended precision for double.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
 #include "rounding/products.h"
 
 namespace zelk {
@@ -58,6 +62,99 @@ template <class T, class Wide = quotient_type<T>> ZELK_INLINE T reciprocal(T d) 
     return pivot<T, Wide>(d, false).apply({1, 0});
   else
     return 1 / d;
+}
+
+// 1 / d by Smith's method with one more product: (t² + 1) times the larger part. 1 / 0 has
+// an infinite imaginary part.
+template <class T> ZELK_INLINE T smith_reciprocal(T d) {
+  if (d.re == 0) return {0, -1 / d.im};
+  if (d.im == 0) return {1 / d.re, 0};
+  if (std::abs(d.im) >= std::abs(d.re)) {
+    const auto r = d.re / d.im, q = 1 / (fma(r, r, decltype(d.re)(1)) * d.im);
+    return {r * q, -q};
+  }
+  const auto r = d.im / d.re, q = 1 / (fma(r, r, decltype(d.re)(1)) * d.re);
+  return {q, -(r * q)};
+}
+
+// 1 / d for a single complex number, in double: the square of the imaginary part is fused onto the other one, which is
+// rounded. 1 / 0 is NaN in both parts.
+ZELK_INLINE zelk_complex_float reciprocal_in_double(zelk_complex_float d) {
+  const double re = d.re, im = d.im, q = 1 / fma(im, im, re * re);
+  return {float(re * q), -float(im * q)};
+}
+
+// Smith's method, for double complex numbers: with t, the smaller part of d over the larger one, no square is formed.
+// Of equal parts the imaginary one counts as the larger. Near the end of the range both numbers are made smaller first.
+struct smith_pivot {
+  double t, e, shrink;
+  bool imaginary;
+
+  explicit smith_pivot(zelk_complex_double d) : shrink(1), imaginary(std::fabs(d.im) >= std::fabs(d.re)) {
+    if (std::fabs(imaginary ? d.im : d.re) >= std::numeric_limits<double>::max() / 2) {
+      shrink = 0.25;
+      d = {d.re * shrink, d.im * shrink};
+    }
+    t = imaginary ? d.re / d.im : d.im / d.re;
+    e = imaginary ? fma(t, d.re, d.im) : fma(t, d.im, d.re);
+  }
+  // The reciprocal would lose digits.
+  bool is_near_overflow() const { return shrink != 1; }
+
+  zelk_complex_double reciprocal() const {
+    const double w = 1 / e;
+    return imaginary ? zelk_complex_double{t * w, -w} : zelk_complex_double{w, -t * w};
+  }
+  zelk_complex_double apply(zelk_complex_double x) const {
+    if (shrink != 1) x = {x.re * shrink, x.im * shrink};
+    if (imaginary) return {fma(t, x.re, x.im) / e, fma(t, x.im, -x.re) / e};
+    return {fma(t, x.im, x.re) / e, fma(-t, x.re, x.im) / e};
+  }
+};
+
+// The same for both precisions and with the real part as the larger of two equal ones. Quotients are products with 1 /
+// e.
+template <class T> struct smith_factor {
+  using R = real_of<T>;
+  R t, s, shrink;
+  bool real;
+
+  explicit smith_factor(T d) : shrink(1), real(std::fabs(d.re) >= std::fabs(d.im)) {
+    if (std::fabs(real ? d.re : d.im) >= std::numeric_limits<R>::max() / 2) {
+      shrink = R(0.25);
+      d = {d.re * shrink, d.im * shrink};
+    }
+    t = real ? d.im / d.re : d.re / d.im;
+    s = 1 / (real ? fma(t, d.im, d.re) : fma(t, d.re, d.im));
+  }
+  T reciprocal() const {
+    const R w = s * shrink;
+    return real ? T{w, -(t * w)} : T{t * w, -w};
+  }
+  T apply(T x) const {
+    if (shrink != 1) x = {x.re * shrink, x.im * shrink};
+    if (real) return {(x.re + t * x.im) * s, (x.im - t * x.re) * s};
+    return {fma(t, x.re, x.im) * s, fma(t, x.im, -x.re) * s};
+  }
+};
+
+// A reciprocal by Smith's method with nothing fused, both parts divided.
+template <class T> inline T divided_reciprocal(T d) {
+  using R = real_of<T>;
+  if constexpr (!is_complex<T>) {
+    return 1 / d;
+  } else {
+    if (std::max(std::fabs(d.re), std::fabs(d.im)) >= std::numeric_limits<R>::max() / 2) {
+      const T x = divided_reciprocal<T>({d.re / 4, d.im / 4});
+      return {x.re / 4, x.im / 4};
+    }
+    if (std::fabs(d.re) >= std::fabs(d.im)) {
+      const R t = d.im / d.re, e = d.re + d.im * t;
+      return {(1 + 0 * t) / e, (0 - t) / e};
+    }
+    const R t = d.re / d.im, e = d.im + d.re * t;
+    return {(t + 0) / e, (0 * t - 1) / e};
+  }
 }
 
 } // namespace zelk

@@ -72,9 +72,14 @@ template <class S, int count, bool packed = true> struct partial_sums {
   using V = std::conditional_t<packed, reg<S, width>, S>;
   V at[registers];
 
-  ZELK_INLINE explicit partial_sums(lane_type<S> value = 0) {
+  // One by one, so that they never lie in memory.
+  ZELK_INLINE partial_sums() {
 #pragma GCC unroll 32
-    for (V &v : at) v = broadcast<V>(value); // one by one, so that they never lie in memory
+    for (V &v : at) v = V{};
+  }
+  ZELK_INLINE explicit partial_sums(lane_type<S> value) {
+#pragma GCC unroll 32
+    for (V &v : at) v = broadcast<V>(value);
   }
 
   ZELK_INLINE auto halved() const {

@@ -1,5 +1,6 @@
 #include "tests/support/guarded.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -7,6 +8,9 @@
 #include <cstdlib>
 
 namespace zelk::test {
+
+// Large vectors come and go with every case: keep their pages, which the system would clear anew each time.
+static const bool keeps_pages = mallopt(M_MMAP_THRESHOLD, 1 << 30) && mallopt(M_TRIM_THRESHOLD, 1 << 30);
 
 static size_t page() {
   static const size_t size = sysconf(_SC_PAGESIZE);
@@ -17,8 +21,8 @@ static size_t whole_pages(size_t bytes) { return (bytes + page() - 1) / page() *
 
 void *map_guarded(size_t bytes) {
   size_t usable = whole_pages(bytes);
-  char *start = static_cast<char *>(
-      mmap(nullptr, usable + page(), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  char *start =
+      static_cast<char *>(mmap(nullptr, usable + page(), PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
   if (start == MAP_FAILED || mprotect(start + usable, page(), PROT_NONE) != 0) std::abort();
   return start + usable - bytes;
 }

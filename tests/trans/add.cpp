@@ -126,13 +126,14 @@ TYPED_TEST(sums, every_shape_and_pair_of_letters) {
 }
 
 TYPED_TEST(sums, large_matrices_and_the_excepted_processor) {
+  const size_t length = 4000 / sizeof(TypeParam); // more than 4 MiB in 1150 lines
   for (bool excepted : {false, true}) {
     zelk_core_set_processor(ZELK_CORE_CPU_IS_QRV, excepted);
     check<TypeParam>('N', 'N', 2, 50000, {0, 0, 0, 0}, excepted);
     check<TypeParam>('N', 'N', 3, 66667, {0, 0, 0, 0}, excepted);
     check<TypeParam>('N', 'N', 5, 31, {1, 2, 4, 0}, excepted);
-    check<TypeParam>('N', 'N', 1150, 2000, {0, 0, 1, 0}, excepted);
-    check<TypeParam>('N', 'T', 1150, 2000, {0, 0, 0, 0}, excepted);
+    check<TypeParam>('N', 'N', 1150, length, {0, 0, 1, 0}, excepted);
+    check<TypeParam>('N', 'T', 1150, length, {0, 0, 0, 0}, excepted);
     check<TypeParam>('T', 'T', 799, 7, {0, 0, 0, 0}, excepted);
     check<TypeParam>('T', 'T', 803, 7, {0, 0, 0, 0}, excepted);
   }
@@ -205,7 +206,7 @@ TYPED_TEST(sums, output_over_an_operand_as_it_lies) {
   using T = TypeParam;
   const T alpha = number<T>(0.7, -1.3), beta = number<T>(-0.2, 0.4);
   const auto add = functions<T>::omatadd_seq;
-  for (size_t lines : {5, 37, 1150}) {
+  for (size_t lines : {5, 37, sizeof(T) == 4 ? 1040 : 805}) {
     const size_t length = lines + 3, ldc = length + 1, ldx = length + 100;
     const std::vector<T> c0 = rough_numbers<T>(span(lines, length, ldc), 1), x = rough_numbers<T>(ldx * ldx, 2);
     for (char own : {'N', 'R'}) {

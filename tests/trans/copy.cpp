@@ -79,12 +79,12 @@ TYPED_TEST(copies, interleaved_lines) {
 
 // Beyond the size from which outputs are written past the caches.
 TYPED_TEST(copies, large_matrices) {
-  const size_t side = size_t(3200 / std::sqrt(sizeof(TypeParam)));
+  const size_t side = size_t(2100 / std::sqrt(sizeof(TypeParam)));
   for (size_t gap : {0, 1, 8}) {
     for (char trans : {'N', 'T', 'C'}) check('C', trans, side, side + 13, number<TypeParam>(1, 0), {gap, 1, gap, 1, 0});
   }
   check('R', 'T', side + 5, side, number<TypeParam>(0.3, 2), {0, 1, 0, 1, 0});
-  check('C', 'T', 1040, 1024, number<TypeParam>(1, 0), {0, 1, 0, 1, 0}); // every line begins at a cache line
+  check('C', 'T', 1040, 4096 / sizeof(TypeParam), number<TypeParam>(1, 0), {0, 1, 0, 1, 0}); // every line begins at a cache line
 }
 
 // Moves keep what a product would change.

@@ -8,7 +8,7 @@ TYPED_TEST_SUITE(threads, element_types);
 
 TYPED_TEST(threads, copies) {
   using T = TypeParam;
-  const size_t rows = 1501, cols = 1503, most = cols + 1;
+  const size_t rows = size_t(3002 / std::sqrt(sizeof(T))) | 1, cols = rows + 2, most = cols + 1;
   const std::vector<T> a = rough_numbers<T>(most * most);
   for (char ordering : {'C', 'R'}) {
     for (char trans : {'N', 'T', 'R', 'C'}) {
@@ -27,10 +27,10 @@ TYPED_TEST(threads, sums) {
   using T = TypeParam;
   const struct {
     size_t lines, length, gap, offset;
-  } cases[] = {{1701, 1303, 0, 0}, {1701, 1303, 0, 1}, {907, 2301, 1, 0}};
+  } cases[] = {{1701, 5212 / sizeof(T), 0, 0}, {1701, 5212 / sizeof(T), 0, 1}, {907, 9204 / sizeof(T), 1, 0}};
   const T alpha = number<T>(0.7, -1.3), beta = number<T>(-0.2, 0.4);
-  const std::vector<T> x = rough_numbers<T>(1701 * 1400, 1), y = rough_numbers<T>(1701 * 1400, 2);
-  std::vector<T> c(1701 * 1400), want = c;
+  const std::vector<T> x = rough_numbers<T>(1701 * 5600 / sizeof(T), 1), y = rough_numbers<T>(1701 * 5600 / sizeof(T), 2);
+  std::vector<T> c(1701 * 5600 / sizeof(T)), want = c;
   char ordering = 'C';
   for (const auto &[lines, length, gap, offset] : cases) {
     for (char transa : {'N', 'T', 'R', 'C'}) {
@@ -54,7 +54,7 @@ TYPED_TEST(threads, sums) {
 TYPED_TEST(threads, batches) {
   using T = TypeParam;
   // Large enough for threads of their own, were they not in a batch.
-  const size_t n = 600, size = n * n, batch = 11, few = 2;
+  const size_t n = sizeof(T) == 4 ? 600 : 370, size = n * n, batch = 11, few = 2;
   const T one = number<T>(1, 0), beta = number<T>(-0.2, 0.4);
   const std::vector<T> a = rough_numbers<T>(size * batch, 1), b = rough_numbers<T>(size * batch, 2);
   std::vector<T> turned(size * batch), sum = turned, c = turned;

@@ -132,7 +132,8 @@ static void describe_panel(int64_t elem_size, int64_t depth, int64_t extent, int
 void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                              const zelk_gemm_blk_info *blk, zelk_gemm_buffers *x, panel_use use) {
   const int64_t k = a->cols, kr = blk->kr, mr = blk->mr, nr = blk->nr;
-  const bool solves = use != panel_use::product;
+  const bool solves = use == panel_use::solve_from_left || use == panel_use::solve_from_right;
+  const bool from_left = use == panel_use::solve_from_left || use == panel_use::multiply_from_left;
 
   // A strip of A stays in the first cache while the block of B, which fits the second, passes by.
   int64_t k_block = 192;
@@ -140,7 +141,8 @@ void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const
     k_block = std::max<int64_t>(up_to(kr, k), 128);
   else if (k < 384)
     k_block = up_to(kr, solves ? k / 2 : (k + 1) / 2);
-  if (solves) k_block = up_to(use == panel_use::solve_from_right ? nr : mr, k_block);
+  if (use == panel_use::multiply_from_left && b->cols < 1536 / elem_size) k_block = b->cols;
+  if (use != panel_use::product) k_block = up_to(from_left ? mr : nr, k_block);
 
   const int size_log2 = std::countr_zero(uint64_t(elem_size));
   const int64_t m_cap = 40000 >> size_log2, n_cap = k >= 48 ? 1536 >> size_log2 : solves ? k_block : 24;

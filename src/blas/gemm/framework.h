@@ -35,7 +35,8 @@ template <class T> void gemm_init_blk_info(zelk_gemm_blk_info *blk);
 template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk);
 
 // What the panels serve. A triangular solve cuts its depth at the register blocks of its triangle.
-enum class panel_use { product, solve_from_left, solve_from_right };
+// A triangular product from the left has blocks as deep as B is wide, as long as B isn't wide.
+enum class panel_use { product, multiply_from_left, multiply_from_right, solve_from_left, solve_from_right };
 void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                              const zelk_gemm_blk_info *blk, zelk_gemm_buffers *buffers,
                              panel_use use = panel_use::product);
@@ -57,10 +58,32 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
 template <class T> int gemm_driver ZELK_GEMM_DRIVER_ARGS;
 // The same for a first operand that lies packed in the caller's buffers.
 template <class T> int gemm_driver_v4 ZELK_GEMM_DRIVER_ARGS;
+
+#define ZELK_GEMM_TRIANGLE_DRIVER_ARGS                                                                                 \
+  (void *problem_record, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c, const int64_t *offset,         \
+   zelk_gemm_buffers *buffers, const zelk_gemm_kernel_info *info)
+
+// The same two for one triangle of C. They return 2 when there is no memory, but a small path: the problem's beta is
+// what is still to be applied then.
+template <class T> int gemm_triangle_driver ZELK_GEMM_TRIANGLE_DRIVER_ARGS;
+template <class T> int gemm_triangle_driver_v4 ZELK_GEMM_TRIANGLE_DRIVER_ARGS;
+
 // For products that may be too small or too thin to pay for packing.
 template <class T> int gemm_direct_driver ZELK_GEMM_DRIVER_ARGS;
 // Computes the whole product on the unpacked operands, without memory of its own.
 template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                                             const zelk_gemm_matrix *c);
+
+// ---- what other types than plain products put into the table ----
+
+// The pack of a symmetric or Hermitian first operand (symmetric.cpp).
+template <class T>
+void gemm_use_symmetric_pack(const gemm_problem<T> &problem, const zelk_gemm_matrix &a, zelk_gemm_kernel_info *info);
+// Scaler, kernel and driver for one triangle of C (triangle.cpp).
+template <class T>
+void gemm_use_triangle(const gemm_problem<T> &problem, bool reproducible, zelk_gemm_kernel_info *info);
+// Pack, hook, diagonal kernel and driver for a triangular first operand (triangular/driver.cpp).
+template <class T> void gemm_use_triangular_operand(const gemm_problem<T> &problem, const zelk_gemm_matrix &a,
+                                                    bool reproducible, zelk_gemm_kernel_info *info);
 
 } // namespace zelk

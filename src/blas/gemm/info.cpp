@@ -95,33 +95,50 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
   info->small_m = gemm_problem_of<T>::small_m;
   info->small_n = gemm_tile<T>::cols;
   info->small_k = 4;
-  info->name = nullptr;
+  const int32_t type = problem->type, variant = info->blk.variant;
+  info->name = type >= zelk_gemm_gemm && type <= zelk_gemm_gemmt ? gemm_problem_of<T>::names[type] : nullptr;
   info->beta_scaler = kinfo_mscale<T>;
-  info->pack_a = info->pack_b = nullptr;
+  // Beside a symmetric or triangular operand the other one is never transposed.
+  const bool plain = info->name && (type == zelk_gemm_symm || type == zelk_gemm_hemm || type == zelk_gemm_trmm ||
+                                    type == zelk_gemm_trsm);
+  info->pack_a = a_packs[plain ? 0 : form(a)];
+  info->pack_b = b_packs[plain ? 0 : form(b)];
+  info->kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
+  info->driver = variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
   info->diag_hook = nullptr;
-  info->kernel = info->diag_kernel = nullptr;
-  info->driver = nullptr;
-  info->small_path = nullptr;
+  info->diag_kernel = nullptr;
   info->tri_beta_scaler = nullptr;
   info->tri_driver = nullptr;
+  // Without a small path, drivers that get no memory use a little of the stack.
+  info->small_path = nullptr;
 
-  // Symmetric and triangular operands will bring packs, kernels and drivers of their own. Real matrices have no
-  // Hermitian types and take them as plain products.
-  const int32_t type = problem->type, variant = info->blk.variant;
-  const bool hermitian = type == zelk_gemm_hemm || type == zelk_gemm_herk || type == zelk_gemm_her2k;
-  if (type != zelk_gemm_gemm && type <= zelk_gemm_gemmt && (is_complex<T> || !hermitian)) return;
-  if (type == zelk_gemm_gemm) info->name = gemm_problem_of<T>::name;
-  info->kernel = reproducible ? kinfo_kernel<T, term_order::strict> : kinfo_kernel<T, term_order::quick>;
-  info->small_path = gemm_small_dispatch<T>;
-  if constexpr (!is_complex<T>) {
-    if (variant == 16 && type == zelk_gemm_gemm) {
-      info->driver = gemm_direct_driver<T>;
-      return;
+  switch (info->name ? type : -1) {
+  case zelk_gemm_symm:
+  case zelk_gemm_hemm:
+    gemm_use_symmetric_pack<T>(*problem, *a, info);
+    break;
+  case zelk_gemm_syrk:
+  case zelk_gemm_herk:
+  case zelk_gemm_syr2k:
+  case zelk_gemm_her2k:
+  case zelk_gemm_gemmt:
+    gemm_use_triangle<T>(*problem, reproducible, info);
+    break;
+  case zelk_gemm_trmm:
+  case zelk_gemm_trsm:
+    gemm_use_triangular_operand<T>(*problem, *a, reproducible, info);
+    break;
+  case zelk_gemm_gemm:
+    if constexpr (!is_complex<T>) {
+      if (variant == 16) {
+        info->driver = gemm_direct_driver<T>;
+        info->pack_a = info->pack_b = nullptr;
+      }
     }
+    [[fallthrough]];
+  default: // real matrices take Hermitian types as plain products
+    info->small_path = gemm_small_dispatch<T>;
   }
-  info->pack_a = a_packs[form(a)];
-  info->pack_b = b_packs[form(b)];
-  info->driver = variant == 4 ? gemm_driver_v4<T> : gemm_driver<T>;
 }
 
 #define INSTANTIATE(T)                                                                                                 \

@@ -163,7 +163,7 @@ template <class A, class T, update how, int count, class X> struct row_step {
 // `rows` rows of `count` columns. Each adds its elements times its factor to y, and sums up its elements times those of
 // x, which it returns; `start` is where the sums begin.
 template <update how, int count, class A, class T, class X, class S>
-ZELK_INLINE auto sweep(int64_t rows, columns<const A> a, const T *factors, X x, T *y, S start) {
+ZELK_INLINE auto sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start) {
   using R = real_of<T>;
   detail::row_step<A, T, how, count, X> step{{}, {}, x, reinterpret_cast<R *>(y)};
 #pragma GCC unroll 8
@@ -176,11 +176,11 @@ ZELK_INLINE auto sweep(int64_t rows, columns<const A> a, const T *factors, X x, 
 
 // Only the update.
 template <update how, int count, class A, class T>
-void add_columns(int64_t rows, columns<const A> a, const T *factors, T *y) {
+void add_columns(int64_t rows, const columns<const A> &a, const T *factors, T *y) {
   sweep<how, count>(rows, a, factors, contiguous<T>(nullptr), y, column_sums<A, reg<real_of<T>>, 0>{});
 }
 // Only the dot products.
-template <int count, class A, class X> auto column_products(int64_t rows, columns<const A> a, X x) {
+template <int count, class A, class X> auto column_products(int64_t rows, const columns<const A> &a, X x) {
   using T = typename X::element;
   return sweep<update::none, count>(rows, a, (const T *)nullptr, x, (T *)nullptr,
                                     column_sums<A, reg<real_of<T>>, count>{});

@@ -5,10 +5,10 @@
 namespace zelk {
 
 // y := alpha * A * x + y with a contiguous y. The columns' order fixes the bits, the rows' doesn't: y goes through the
-// first cache piece by piece, however long it is.
+// second cache piece by piece, however long it is.
 template <class A, class T>
-static void add_rows(int64_t m, int64_t n, T alpha, columns<const A> a, vector_view<const T> x, T *y) {
-  constexpr int64_t piece = 16384 / sizeof(T);
+static void add_rows(int64_t m, int64_t n, T alpha, const columns<const A> &a, vector_view<const T> x, T *y) {
+  constexpr int64_t piece = 65536 / sizeof(T);
   constexpr update how = is_complex<A> ? update::sum_by_part : update::sum;
   for (int64_t i = 0; i < m; i += piece) {
     const int64_t rows = std::min(m - i, piece);
@@ -25,14 +25,14 @@ static void add_rows(int64_t m, int64_t n, T alpha, columns<const A> a, vector_v
 }
 
 // y := alpha * op(A) * x + y, a dot product for every column.
-template <class A, class T, class X>
-static void add_dot_products(operation op, int64_t m, int64_t n, T alpha, columns<const A> a, X x, vector_view<T> y) {
+template <class A, class T, class X> static void add_dot_products(transposition op, int64_t m, int64_t n, T alpha,
+                                                                  const columns<const A> &a, X x, vector_view<T> y) {
   const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
     const auto sums = column_products<size>(m, a.from(0, j), x);
     for (int k = 0; k < size; ++k) {
       T sum;
       if constexpr (is_complex<A>)
-        sum = op == operation::conjugated ? total<T, true>(sums.of[k]) : total<T>(sums.of[k]);
+        sum = op == transposition::conjugated ? total<T, true>(sums.of[k]) : total<T>(sums.of[k]);
       else
         sum = total<T>(sums.of[k]);
       y[j + k] = add_scaled<T>(y[j + k], alpha, sum);
@@ -44,10 +44,10 @@ static void add_dot_products(operation op, int64_t m, int64_t n, T alpha, column
     in_groups<8, 4, 3, 2, 1>(0, n, add);
 }
 
-template <class A, class T> void add_product(operation op, int64_t m, int64_t n, T alpha, columns<const A> a,
+template <class A, class T> void add_product(transposition op, int64_t m, int64_t n, T alpha, const columns<const A> &a,
                                              vector_view<const T> x, vector_view<T> y) {
   if (m < 1 || n < 1) return;
-  if (op == operation::plain)
+  if (op == transposition::none)
     in_a_row(m, y, [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
   else
     in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
@@ -56,10 +56,10 @@ template <class A, class T> void add_product(operation op, int64_t m, int64_t n,
 }
 
 // The same with the caller's work memory, which isn't touched for up to 4 columns.
-template <class T> static void add_product(operation op, int64_t m, int64_t n, T alpha, columns<const T> a,
+template <class T> static void add_product(transposition op, int64_t m, int64_t n, T alpha, const columns<const T> &a,
                                            vector_view<const T> x, vector_view<T> y, T *work) {
   if (m < 1 || n < 1) return;
-  if (op == operation::plain) {
+  if (op == transposition::none) {
     if (y.inc == 1) {
       add_rows(m, n, alpha, a, x, y.first);
       return;
@@ -82,10 +82,11 @@ template <class T> static void add_product(operation op, int64_t m, int64_t n, T
 }
 
 // The whole operation on callers' vectors.
-template <class A, class T> static void multiply(operation op, int64_t m, int64_t n, T alpha, columns<const A> a,
-                                                 const T *x, int64_t incx, T beta, T *y, int64_t incy) {
+template <class A, class T> static void multiply(transposition op, int64_t m, int64_t n, T alpha,
+                                                 const columns<const A> &a, const T *x, int64_t incx, T beta, T *y,
+                                                 int64_t incy) {
   if (m < 1 || n < 1) return;
-  const bool plain = op == operation::plain;
+  const bool plain = op == transposition::none;
   const vector_view<T> to = vector_of(plain ? m : n, y, incy);
   scale(plain ? m : n, beta, to);
   if (!is_zero(alpha)) add_product(op, m, n, alpha, a, vector_of(plain ? n : m, x, incx), to);
@@ -96,10 +97,10 @@ template <class A, class T> static void multiply(operation op, int64_t m, int64_
 using namespace zelk;
 
 #define GEMV(name, A, T)                                                                                               \
-  template void zelk::add_product(operation, int64_t, int64_t, T, columns<const A>, vector_view<const T>,              \
+  template void zelk::add_product(transposition, int64_t, int64_t, T, const columns<const A> &, vector_view<const T>,  \
                                   vector_view<T>);                                                                     \
   void name ZELK_GEMV_ARGS(A, T) {                                                                                     \
-    multiply<A, T>(operation_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), x, *incx,                 \
+    multiply<A, T>(transposition_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), x, *incx,             \
                    *anywhere(beta), y, *incy);                                                                         \
   }
 GEMV(zelk_blas_avx2_xsgemv, float, float)
@@ -111,8 +112,8 @@ GEMV(zelk_blas_avx2_xdzgemv, double, zelk_complex_double)
 
 #define GEMV_KERNEL(name, T)                                                                                           \
   void name ZELK_GEMV_KERNEL_ARGS(T) {                                                                                 \
-    add_product<T>(operation_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), {x, *incx}, {y, *incy},   \
-                   work);                                                                                              \
+    add_product<T>(transposition_of<T>(*trans), *m, *n, *anywhere(alpha), full_columns(a, *lda), {x, *incx},           \
+                   {y, *incy}, work);                                                                                  \
   }
 GEMV_KERNEL(zelk_blas_avx2_xsgemv_kernel, float)
 GEMV_KERNEL(zelk_blas_avx2_xdgemv_kernel, double)
@@ -121,8 +122,8 @@ GEMV_KERNEL(zelk_blas_avx2_xzgemv_kernel, zelk_complex_double)
 
 #define GPMV(name, T)                                                                                                  \
   void name ZELK_GPMV_ARGS(T) {                                                                                        \
-    multiply<T, T>(operation_of<T>(*trans), *m, *n, *anywhere(alpha), packed_columns(is_letter(*uplo, 'U'), ap, *ldp), \
-                   x, *incx, *anywhere(beta), y, *incy);                                                               \
+    multiply<T, T>(transposition_of<T>(*trans), *m, *n, *anywhere(alpha),                                              \
+                   packed_columns(is_letter(*uplo, 'U'), ap, *ldp), x, *incx, *anywhere(beta), y, *incy);              \
   }
 GPMV(zelk_blas_avx2_xsgpmv, float)
 GPMV(zelk_blas_avx2_xdgpmv, double)

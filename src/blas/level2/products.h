@@ -10,7 +10,7 @@ namespace zelk {
 template <class T> void scale(int64_t n, T beta, vector_view<T> y);
 
 // y := alpha * op(A) * x + y for an m by n matrix, real or of the vectors' type.
-template <class A, class T> void add_product(operation op, int64_t m, int64_t n, T alpha, columns<const A> a,
+template <class A, class T> void add_product(transposition op, int64_t m, int64_t n, T alpha, const columns<const A> &a,
                                              vector_view<const T> x, vector_view<T> y);
 
 // y + alpha * sum, for a dot product: real types round once, complex ones every product and sum.

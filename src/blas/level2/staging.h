@@ -84,10 +84,10 @@ template <class T, class Work> void in_a_row(int64_t n, vector_view<T> v, const 
 
 inline bool is_letter(char c, char upper) { return (c & ~0x20) == upper; }
 
-enum class operation { plain, transposed, conjugated };
-template <class T> operation operation_of(char trans) {
-  if (is_letter(trans, 'N')) return operation::plain;
-  return is_complex<T> && is_letter(trans, 'C') ? operation::conjugated : operation::transposed;
+enum class transposition { none, plain, conjugated };
+template <class T> transposition transposition_of(char trans) {
+  if (is_letter(trans, 'N')) return transposition::none;
+  return is_complex<T> && is_letter(trans, 'C') ? transposition::conjugated : transposition::plain;
 }
 
 } // namespace zelk

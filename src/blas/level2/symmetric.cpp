@@ -7,7 +7,7 @@ namespace zelk {
 // Adds what the `count` columns have in common with their own rows, row by row. `a` is the diagonal block; v and Sum
 // are those of single elements.
 template <bool upper, int count, class T, class Sums>
-static ZELK_INLINE void add_diagonal_block(columns<const T> a, const T *x, Sums &sums) {
+static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x, Sums &sums) {
   using V = element_register<T>;
 #pragma GCC unroll 4
   for (int row = 0; row < count; ++row) {
@@ -26,8 +26,8 @@ static ZELK_INLINE void add_diagonal_block(columns<const T> a, const T *x, Sums 
 }
 
 // y := alpha * A * x + y with the columns offset to offset + n - 1 of a matrix of order m.
-template <bool upper, class T>
-static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, columns<const T> a, const T *x, T *y) {
+template <bool upper, class T> static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha,
+                                                                const columns<const T> &a, const T *x, T *y) {
   if (m < 1) return;
   using V = reg<real_of<T>>;
   const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
@@ -57,8 +57,8 @@ static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, 
     in_groups<4, 3, 2, 1>(offset, offset + n, add);
 }
 
-template <class T>
-static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha, columns<const T> a, const T *x, T *y) {
+template <class T> static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha,
+                                         const columns<const T> &a, const T *x, T *y) {
   if (upper)
     add_columns_and_rows<true>(m, n, offset, alpha, a, x, y);
   else
@@ -66,9 +66,9 @@ static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha,
 }
 
 // Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.
-template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, columns<const T> a, vector_view<const T> x,
-                                             vector_view<T> y) {
-  const operation mirrored = is_complex<T> ? operation::conjugated : operation::transposed;
+template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, const columns<const T> &a,
+                                             vector_view<const T> x, vector_view<T> y) {
+  const transposition mirrored = is_complex<T> ? transposition::conjugated : transposition::plain;
   T x_block[block_length], y_block[block_length];
   for (int64_t i = 0; i < n; i += block_length) {
     const int64_t count = std::min(n - i, block_length), end = i + count;
@@ -77,15 +77,15 @@ template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, col
     copy_in(count, x.from(i), x_block);
     copy_in<T>(count, y.from(i), y_block);
     if (!upper) add_share(upper, count, count, 0, alpha, a.from(i, i), x_block, y_block);
-    add_product<T, T>(operation::plain, rows, count, alpha, beside, {x_block, 1}, y.from(outside));
+    add_product<T, T>(transposition::none, rows, count, alpha, beside, {x_block, 1}, y.from(outside));
     add_product<T, T>(mirrored, rows, count, alpha, beside, x.from(outside), {y_block, 1});
     if (upper) add_share(upper, count, count, 0, alpha, a.from(i, i), x_block, y_block);
     copy_out(count, y_block, y.from(i));
   }
 }
 
-template <class T> static void multiply(bool upper, int64_t n, T alpha, columns<const T> a, const T *x, int64_t incx,
-                                        T beta, T *y, int64_t incy) {
+template <class T> static void multiply(bool upper, int64_t n, T alpha, const columns<const T> &a, const T *x,
+                                        int64_t incx, T beta, T *y, int64_t incy) {
   if (n < 1) return;
   const vector_view<T> to = vector_of(n, y, incy);
   scale(n, beta, to);
@@ -109,7 +109,7 @@ template <class T> static void multiply(bool upper, int64_t n, T alpha, columns<
 
 // y1 := alpha * A * x1 + y1, y2 := alpha * op(A) * x2 + y2, all contiguous.
 template <class T>
-static void add_both(int64_t m, int64_t n, T alpha, columns<const T> a, const T *x1, const T *x2, T *y1, T *y2) {
+static void add_both(int64_t m, int64_t n, T alpha, const columns<const T> &a, const T *x1, const T *x2, T *y1, T *y2) {
   const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
     T factors[count];
     for (int k = 0; k < count; ++k) factors[k] = rounded_product<T>(anywhere(x1)[j + k], alpha);
@@ -126,8 +126,9 @@ static void add_both(int64_t m, int64_t n, T alpha, columns<const T> a, const T 
     in_groups<4, 3, 2, 1>(0, n, add);
 }
 
-template <class T> static void multiply_both(int64_t m, int64_t n, T alpha, columns<const T> a, vector_view<const T> x1,
-                                             vector_view<const T> x2, T beta, vector_view<T> y1, vector_view<T> y2) {
+template <class T> static void multiply_both(int64_t m, int64_t n, T alpha, const columns<const T> &a,
+                                             vector_view<const T> x1, vector_view<const T> x2, T beta,
+                                             vector_view<T> y1, vector_view<T> y2) {
   scale(m, beta, y1);
   scale(n, beta, y2);
   if (is_zero(alpha)) return;

@@ -14,12 +14,12 @@ template <class T> inline constexpr int strip_width = is_complex<T> ? 4 : 8;
 // How a triangle is used. `forward`: from its first columns to the last.
 struct triangle_use {
   bool upper, unit, forward;
-  operation op;
+  transposition op;
 };
 template <class T> triangle_use use_of(bool solves, char uplo, char trans, char diag) {
   const bool upper = is_letter(uplo, 'U');
-  const operation op = operation_of<T>(trans);
-  const bool gives_upper = upper == (op == operation::plain);
+  const transposition op = transposition_of<T>(trans);
+  const bool gives_upper = upper == (op == transposition::none);
   return {upper, is_letter(diag, 'U'), gives_upper != solves, op};
 }
 
@@ -51,15 +51,23 @@ template <class T> ZELK_INLINE T negative(T x) {
 
 // A strip's own rows. Products start with the diagonal, then take the nearest element first; solves take the elements
 // in the order in which they are solved, and divide last.
-template <bool solves, class T, operation op, bool unit, bool forward>
-ZELK_INLINE void meet_own_rows(int count, columns<const T> a, T *x) {
+//
+// `width` is the strip's where the compiler is to know it, else 0.
+template <bool solves, class T, transposition op, bool unit, bool forward, int width>
+ZELK_INLINE void meet_own_rows(int any_width, const columns<const T> &a, T *x) {
+  const int count = width ? width : any_width;
+  if (count > strip_width<T>) __builtin_unreachable();
   const auto at = [=](int k) { return forward ? k : count - 1 - k; };
-  const auto element = [=](int i, int j) {
-    if (op == operation::plain) return T(*anywhere(a[j] + i));
-    const T e = *anywhere(a[i] + j);
-    return op == operation::conjugated ? conjugate(e) : e;
+  const unaligned<T> *column[strip_width<T>] = {};
+#pragma GCC unroll 8
+  for (int k = 0; k < count; ++k) column[k] = anywhere(a[k]);
+  const auto element = [&](int i, int j) {
+    if (op == transposition::none) return T(column[j][i]);
+    const T e = column[i][j];
+    return op == transposition::conjugated ? conjugate(e) : e;
   };
-  T v[strip_width<T>];
+  T v[strip_width<T>] = {};
+#pragma GCC unroll 8
   for (int k = 0; k < count; ++k) v[k] = anywhere(x)[k];
 #pragma GCC unroll 8
   for (int k = 0; k < count; ++k) {
@@ -76,18 +84,19 @@ ZELK_INLINE void meet_own_rows(int count, columns<const T> a, T *x) {
       v[i] = sum;
     }
   }
+#pragma GCC unroll 8
   for (int k = 0; k < count; ++k) anywhere(x)[k] = v[k];
 }
 
-template <class T> using own_rows = void (*)(int count, columns<const T> a, T *x);
+template <class T> using own_rows = void (*)(int count, const columns<const T> &a, T *x);
 
-template <bool solves, class T, int member> void meet_own_rows_as(int count, columns<const T> a, T *x) {
-  constexpr operation op = operation(member / 4);
+template <bool solves, class T, int member> void meet_own_rows_as(int count, const columns<const T> &a, T *x) {
+  constexpr transposition op = transposition(member / 4);
   constexpr bool unit = member / 2 % 2, forward = member % 2;
   if (count == strip_width<T>)
-    meet_own_rows<solves, T, op, unit, forward>(strip_width<T>, a, x);
+    meet_own_rows<solves, T, op, unit, forward, strip_width<T>>(count, a, x);
   else
-    meet_own_rows<solves, T, op, unit, forward>(count, a, x);
+    meet_own_rows<solves, T, op, unit, forward, 0>(count, a, x);
 }
 template <bool solves, class T, int... member>
 own_rows<T> own_rows_of(const triangle_use &use, std::integer_sequence<int, member...>) {
@@ -106,9 +115,9 @@ template <class T, class Work> ZELK_INLINE void in_strip(int64_t count, const Wo
 
 // The columns offset to offset + n - 1 of a triangle of order m, with all their rows.
 template <bool solves, class T>
-void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, columns<const T> a, T *x) {
+void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
   if (m < 1) return;
-  const bool plain = use.op == operation::plain;
+  const bool plain = use.op == transposition::none;
   const auto own = detail::own_rows_of<solves, T>(use, std::make_integer_sequence < int, is_complex<T> ? 12 : 8 > {});
   in_pieces(use.forward, n, strip_width<T>, [&](int64_t at, int64_t count) {
     const int64_t begin = offset + at, end = begin + count;
@@ -126,7 +135,7 @@ void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, colu
           for (int i = 0; i < size; ++i) {
             T sum = total<T>(sums.of[i]);
             if constexpr (is_complex<T>)
-              if (use.op == operation::conjugated) sum = total<T, true>(sums.of[i]);
+              if (use.op == transposition::conjugated) sum = total<T, true>(sums.of[i]);
             strip[i] = plus<T>(strip[i], sum);
           }
         }
@@ -141,7 +150,7 @@ void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, colu
 
 // The whole operation on a caller's vector.
 template <bool solves, class T>
-void apply_triangle(triangle_use use, int64_t n, columns<const T> a, T *x_lowest, int64_t incx) {
+void apply_triangle(triangle_use use, int64_t n, const columns<const T> &a, T *x_lowest, int64_t incx) {
   if (n < 1) return;
   const vector_view<T> x = vector_of(n, x_lowest, incx);
   {
@@ -160,7 +169,7 @@ void apply_triangle(triangle_use use, int64_t n, columns<const T> a, T *x_lowest
     const bool above = use.forward != solves; // the part that was multiplied already, or isn't solved yet
     const int64_t other = above ? 0 : end, others = above ? begin : n - end;
     const auto meet_others = [&] {
-      if (use.op == operation::plain)
+      if (use.op == transposition::none)
         add_product<T, T>(use.op, others, count, one, a.from(other, begin), x.from(begin), x.from(other));
       else
         add_product<T, T>(use.op, count, others, one, a.from(begin, other), x.from(begin), x.from(other));

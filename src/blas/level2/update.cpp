@@ -13,7 +13,13 @@ namespace zelk {
 template <class T> struct coefficient {
   real_of<T> re, to_re, to_im;
 
-  template <class V> ZELK_INLINE V add(V a, V x) const {
+  ZELK_INLINE T add(T a, T x) const {
+    if constexpr (is_complex<T>)
+      return {fma(x.im, to_re, fma(x.re, re, a.re)), fma(x.re, to_im, fma(x.im, re, a.im))};
+    else
+      return fma(x, re, a);
+  }
+  template <class V> ZELK_INLINE V add_all(V a, V x) const {
     a = fma(x, broadcast<V>(re), a);
     if constexpr (is_complex<T>) a = fma(swap_pairs(x), broadcast_pair<V>(to_re, to_im), a);
     return a;
@@ -54,7 +60,7 @@ template <class T, int terms> struct waiting_columns {
       for (int k = 0; k < size; ++k) {
         V sum = load<V>(a[k] + i);
 #pragma GCC unroll 2
-        for (int t = 0; t < terms; ++t) sum = by[k][t].add(sum, vector[t]);
+        for (int t = 0; t < terms; ++t) sum = by[k][t].add_all(sum, vector[t]);
         store(a[k] + i, sum);
       }
     }
@@ -73,6 +79,20 @@ template <class T, int terms> struct waiting_columns {
     sum_in_halves<parts<T>>(column_sums<T, reg<R>, 0>{}, (end - begin) * parts<T>, step);
   }
 
+  // The rows that a column has for itself: mostly a few next to the diagonal.
+  void update_rest(int k, int64_t begin, int64_t end) const {
+    if (end - begin >= most) {
+      update<1>(k, begin, end);
+      return;
+    }
+    for (int64_t i = begin; i < end; ++i) {
+      auto &element = anywhere(columns[k].row_0)[i];
+      T sum = element;
+      for (int t = 0; t < terms; ++t) sum = columns[k].by[t].add(sum, anywhere(vectors[t])[i]);
+      element = sum;
+    }
+  }
+
   void finish() {
     if (count == 0) return;
     int64_t begin = columns[0].begin, end = columns[0].end; // the rows that all have
@@ -83,31 +103,37 @@ template <class T, int terms> struct waiting_columns {
     in_groups<most, 2, 1>(0, count,
                           [&]<int size>(std::integral_constant<int, size>, int k) { update<size>(k, begin, end); });
     for (int k = 0; k < count; ++k) {
-      if (columns[k].begin < begin) update<1>(k, columns[k].begin, begin);
-      if (columns[k].end > end) update<1>(k, end, columns[k].end);
+      update_rest(k, columns[k].begin, begin);
+      update_rest(k, end, columns[k].end);
     }
     count = 0;
   }
-  void add(const column &next) {
-    columns[count++] = next;
-    if (count == most) finish();
+  // The place of the next column, to be filled, then counted. (A copy would stall on its own parts.)
+  column &next() { return columns[count]; }
+  void add_next() {
+    if (++count == most) finish();
   }
 };
 
 // ---- general matrices ----
 
-template <bool conjugates, class T>
-static void update(int64_t m, int64_t n, T alpha, vector_view<const T> x, vector_view<const T> y, columns<T> a) {
+template <bool conjugates, class T> static void update_general(int64_t m, int64_t n, T alpha, vector_view<const T> x,
+                                                               vector_view<const T> y, const columns<T> &a) {
   in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
     waiting_columns<T, 1> waiting{{part}, {}};
     for (int64_t j = 0; j < n; ++j) {
       const T by = y[j];
       if (is_zero(by)) continue;
       const T t = crossed(conjugates ? conjugate(by) : by, alpha);
+      auto &next = waiting.next();
+      next.row_0 = a[j] + i;
+      next.begin = 0;
+      next.end = rows;
       if constexpr (is_complex<T>)
-        waiting.add({a[j] + i, 0, rows, {{t.re, -t.im, t.im}}});
+        next.by[0] = {t.re, -t.im, t.im};
       else
-        waiting.add({a[j] + i, 0, rows, {{t, 0, 0}}});
+        next.by[0].re = t;
+      waiting.add_next();
     }
     waiting.finish();
   });
@@ -145,22 +171,25 @@ template <class T> struct rank_2 {
 };
 
 template <class T> static void clear_imaginary_part(T *diagonal) {
-  if constexpr (is_complex<T>) anywhere(&diagonal->im)[0] = 0;
+  if constexpr (is_complex<T>) anywhere(reinterpret_cast<real_of<T> *>(diagonal))[1] = 0;
 }
 
 // The columns offset to offset + n - 1 of a triangle of order m.
 template <class T, class Rank> static void update_triangle(bool upper, int64_t m, int64_t n, int64_t offset,
                                                            const Rank &rank, const T *const (&vectors)[Rank::terms],
-                                                           columns<T> a) {
+                                                           const columns<T> &a) {
   waiting_columns<T, Rank::terms> waiting;
   std::copy_n(vectors, Rank::terms, waiting.vectors);
   for (int64_t j = offset; j < offset + n; ++j) {
     T v[Rank::terms];
     for (int t = 0; t < Rank::terms; ++t) v[t] = anywhere(vectors[t])[j];
     if (rank.skips(v)) continue;
-    typename waiting_columns<T, Rank::terms>::column next{a[j], upper ? 0 : j, upper ? j + 1 : m, {}};
+    auto &next = waiting.next();
+    next.row_0 = a[j];
+    next.begin = upper ? 0 : j;
+    next.end = upper ? j + 1 : m;
     rank.multiply(v, next.by);
-    waiting.add(next);
+    waiting.add_next();
   }
   waiting.finish();
   for (int64_t j = offset; j < offset + n; ++j) clear_imaginary_part(a[j] + j);
@@ -171,8 +200,7 @@ template <class T, class Rank> static void update_triangle(bool upper, int64_t m
 // whole group of four.
 template <class T, class Rank> static void update_strided(bool upper, int64_t n, const Rank &rank,
                                                           const vector_view<const T> (&vectors)[Rank::terms],
-                                                          columns<T> a, bool late_rest) {
-  using V = element_register<T>;
+                                                          const columns<T> &a, bool late_rest) {
   for (int64_t j = 0; j < n; ++j) {
     T v[Rank::terms];
     coefficient<T> by[Rank::terms];
@@ -196,7 +224,7 @@ template <class T, class Rank> static void update_strided(bool upper, int64_t n,
             else
               element = plain_step::add<T, false>(element, factor, x);
           } else {
-            element = to_element<T>(by[t].template add<V>(to_register(element), to_register(x)));
+            element = by[t].add(element, x);
           }
         }
         column[i] = element;
@@ -208,7 +236,7 @@ template <class T, class Rank> static void update_strided(bool upper, int64_t n,
 
 template <class T, class Rank> static void update_triangle(bool upper, int64_t n, const Rank &rank,
                                                            const vector_view<const T> (&vectors)[Rank::terms],
-                                                           columns<T> a) {
+                                                           const columns<T> &a) {
   if (n < 1 || is_zero(rank.alpha)) return;
   if constexpr (Rank::terms == 1) {
     contiguous_room<const T> x(n, vectors[0]);
@@ -241,7 +269,8 @@ using namespace zelk;
   void name ZELK_GER_ARGS(T) {                                                                                         \
     const T by = *anywhere(alpha);                                                                                     \
     if (*m < 1 || *n < 1 || is_zero(by)) return;                                                                       \
-    update<conjugates, T>(*m, *n, by, vector_of(*m, x, *incx), vector_of(*n, y, *incy), full_columns(a, *lda));        \
+    update_general<conjugates, T>(*m, *n, by, vector_of(*m, x, *incx), vector_of(*n, y, *incy),                        \
+                                  full_columns(a, *lda));                                                              \
   }
 GER(zelk_blas_avx2_xsger, float, false)
 GER(zelk_blas_avx2_xdger, double, false)

@@ -11,31 +11,9 @@
 
 #include "dft/engine.h"
 #include "dft/lines/lines.h"
+#include "dft/spectrum.h"
 
 namespace zelk::dft {
-
-// ---- where a spectrum's numbers lie along one dimension ----
-
-// Complex storage has them in the order of this format, too.
-inline int32_t format_of(const dfti_node *node) {
-  return node->conj_even_storage == DFT_PAIRS ? int32_t(DFT_CCS) : node->packed_format;
-}
-// What the node's backward kernel reads.
-inline int32_t kernel_format(const dfti_node *node) {
-  const bool paired = node->internal_rank >= 2 && node->placement == DFT_OUT_OF_PLACE;
-  return paired && format_of(node) == DFT_CCS ? int32_t(DFT_PERM) : format_of(node);
-}
-
-struct spectrum_order {
-  int64_t pair;  // the real part of X(1); the others follow
-  int64_t last;  // X(n/2) for even n
-  int64_t slots; // all
-};
-inline spectrum_order order_of(int32_t format, int64_t n) {
-  if (format == DFT_CCS) return {2, n, n / 2 * 2 + 2};
-  if (format == DFT_PERM && n % 2 == 0) return {2, 1, n};
-  return {1, n - 1, n};
-}
 
 // For nodes whose backward kernel reads another order than their format.
 template <class R> int32_t backward_reordered(const void *input, void *output, dfti_node *node, void *work) {
@@ -76,8 +54,8 @@ template <class R> struct real_passes {
   int64_t count; // transforms that are done together
   int rank = 0;
   dfti_node *node[most_dimensions];
-  int64_t length[most_dimensions]; // or a thread's share of one
-  line_buffer buffer = {}, staging = {};
+  int64_t length[most_dimensions];       // or a thread's share of one
+  line_buffer staging = {}, buffer = {}; // the largest is released last: it is the one that the core library keeps
 
   // `shared`, if given, is a dimension of which there are only `range` indices.
   real_passes(dfti_node *top, int64_t count, void *work, const dfti_node *shared = nullptr, int64_t range = 0)

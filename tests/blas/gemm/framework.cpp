@@ -13,14 +13,6 @@ TYPED_TEST_SUITE(framework, element_types);
 
 // ---- panels ----
 
-static std::vector<int> strips(int unit, int64_t extent) {
-  std::vector<int> widths(extent / unit, unit);
-  for (int digit = 16; digit > 0; digit /= 2) {
-    if (extent % unit & digit) widths.push_back(digit);
-  }
-  return widths;
-}
-
 // scale * x, or scale times its conjugate, every product and sum rounded; factors of 1 and -1 change signs only.
 template <class T> T packed(T x, T scale, bool conjugates) {
   if (conjugates) x = conjugate(x);
@@ -97,40 +89,6 @@ TEST(framework, scaling) {
 
 // ---- the micro-kernel ----
 
-// Sums that an element of a tile keeps in the quick order.
-template <class T> int sums_in_tile(int rows, int cols) {
-  const std::string tile = std::to_string(rows) + "x" + std::to_string(cols) + " ";
-  const auto in = [&](const char *list) { return std::string(list).find(" " + tile) != std::string::npos; };
-  if (std::is_same_v<T, float>) return in(" 8x4 8x1 4x4 4x1 2x4 2x1 1x1 ") ? 2 : 1;
-  if (std::is_same_v<T, double>) return in(" 8x1 4x1 ") ? 4 : in(" 4x4 2x1 1x4 1x2 1x1 ") ? 2 : 1;
-  if (std::is_same_v<T, zelk_complex_float>) return in(" 4x2 2x2 1x2 ") ? 2 : 1;
-  return in(" 2x2 1x2 ") ? 2 : 1;
-}
-
-template <class T> using sums_of = std::array<real_of<T>, 4>; // re·re, im·im, im·re, re·im
-
-template <class T> void add_term(sums_of<T> &sum, T a, T b) {
-  if constexpr (is_complex<T>)
-    sum = {std::fma(a.re, b.re, sum[0]), std::fma(a.im, b.im, sum[1]), std::fma(a.im, b.re, sum[2]),
-           std::fma(a.re, b.im, sum[3])};
-  else
-    sum[0] = std::fma(a, b, sum[0]);
-}
-
-template <class T, class A, class B> T element(int64_t k, int sums, const A &a, const B &b) {
-  sums_of<T> sum[4] = {};
-  int64_t p = 0;
-  if (sums > 1) {
-    for (; p < k / 4 * 4; ++p) add_term(sum[p % sums], a(p), b(p));
-    for (int i = 0; i < 4; ++i) sum[0][i] = (sum[0][i] + sum[1][i]) + (sum[2][i] + sum[3][i]);
-  }
-  for (; p < k; ++p) add_term(sum[0], a(p), b(p));
-  if constexpr (is_complex<T>)
-    return {sum[0][0] - sum[0][1], sum[0][2] + sum[0][3]};
-  else
-    return sum[0][0];
-}
-
 TYPED_TEST(framework, kernel_bits) {
   using T = TypeParam;
   for (const auto &[m, n, k] : {std::array{61, 7, 9}, {23, 5, 140}, {11, 3, 4}, {7, 8, 3}, {30, 4, 0}}) {
@@ -149,9 +107,11 @@ TYPED_TEST(framework, kernel_bits) {
             for (int i = 0; i < rows; ++i) {
               for (int j = 0; j < cols; ++j) {
                 T &to = want[i0 + i + (j0 + j) * (m + 1)];
-                const T product = element<T>(
-                    k, sums, [&](int64_t p) { return a[i0 * k + p * rows + i]; },
+                sums_of<T> sum = {};
+                add_terms<T>(
+                    sum, k, sums, [&](int64_t p) { return a[i0 * k + p * rows + i]; },
                     [&](int64_t p) { return b[j0 * k + p * cols + j]; });
+                const T product = joined<T>(sum);
                 to = adds ? sum_of(to, product) : product;
               }
             }

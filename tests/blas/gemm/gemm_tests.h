@@ -3,6 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cmath>
+#include <string>
+
 #include "core/zelk_core.h"
 #include "core/zelk_core_gemm.h"
 #include "core/zelk_core_settings.h"
@@ -71,6 +75,55 @@ template <class T> auto wholes() {
 }
 template <class T> auto roughs() {
   return [](size_t n, uint64_t seed) { return rough_numbers<T>(n, seed); };
+}
+
+// ---- packed panels and the order of sums, one element at a time ----
+
+// The widths of the strips into which a panel cuts an extent.
+inline std::vector<int> strips(int unit, int64_t extent) {
+  std::vector<int> widths(extent / unit, unit);
+  for (int digit = 16; digit > 0; digit /= 2) {
+    if (extent % unit & digit) widths.push_back(digit);
+  }
+  return widths;
+}
+
+// Sums that an element of a tile keeps in the quick order.
+template <class T> int sums_in_tile(int rows, int cols) {
+  const std::string tile = std::to_string(rows) + "x" + std::to_string(cols) + " ";
+  const auto in = [&](const char *list) { return std::string(list).find(" " + tile) != std::string::npos; };
+  if (std::is_same_v<T, float>) return in(" 8x4 8x1 4x4 4x1 2x4 2x1 1x1 ") ? 2 : 1;
+  if (std::is_same_v<T, double>) return in(" 8x1 4x1 ") ? 4 : in(" 4x4 2x1 1x4 1x2 1x1 ") ? 2 : 1;
+  if (std::is_same_v<T, zelk_complex_float>) return in(" 4x2 2x2 1x2 ") ? 2 : 1;
+  return in(" 2x2 1x2 ") ? 2 : 1;
+}
+
+template <class T> using sums_of = std::array<real_of<T>, 4>; // re·re, im·im, im·re, re·im
+
+template <class T> void add_term(sums_of<T> &sum, T a, T b) {
+  if constexpr (is_complex<T>)
+    sum = {std::fma(a.re, b.re, sum[0]), std::fma(a.im, b.im, sum[1]), std::fma(a.im, b.re, sum[2]),
+           std::fma(a.re, b.im, sum[3])};
+  else
+    sum[0] = std::fma(a, b, sum[0]);
+}
+
+// The k terms a(p)·b(p). Whole groups of four are shared among several sums, the first of which goes on from `sum`.
+template <class T, class A, class B> void add_terms(sums_of<T> &sum, int64_t k, int sums, const A &a, const B &b) {
+  int64_t p = 0;
+  if (sums > 1 && k >= 4) {
+    sums_of<T> all[4] = {sum};
+    for (; p < k / 4 * 4; ++p) add_term(all[p % sums], a(p), b(p));
+    for (int i = 0; i < 4; ++i) sum[i] = (all[0][i] + all[1][i]) + (all[2][i] + all[3][i]);
+  }
+  for (; p < k; ++p) add_term(sum, a(p), b(p));
+}
+
+template <class T> T joined(const sums_of<T> &sum) {
+  if constexpr (is_complex<T>)
+    return {sum[0] - sum[1], sum[2] + sum[3]};
+  else
+    return sum[0];
 }
 
 } // namespace zelk::test

@@ -28,7 +28,8 @@ template <class A, class T> static std::vector<T> product(char trans, int64_t m,
 struct shape {
   int64_t m, n;
 };
-static const shape shapes[] = {{1, 1}, {3, 2}, {5, 3}, {8, 4}, {7, 5}, {16, 7}, {31, 8}, {33, 12}, {45, 15}, {140, 9}};
+static const shape shapes[] = {{1, 1},  {3, 2},   {5, 3},   {8, 4},   {7, 5},    {16, 7},
+                               {31, 8}, {33, 12}, {45, 15}, {140, 9}, {16390, 1}};
 static const shape increments[] = {{1, 1}, {2, 1}, {1, -3}, {-1, 2}}; // of x and y
 
 template <class A, class T> struct members {

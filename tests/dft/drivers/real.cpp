@@ -48,6 +48,7 @@ template <class R> struct real_descriptor {
                    : rank == 1 ? zelk_dft_avx2_commit_descriptor_core_d_r2c_1d
                                : zelk_dft_avx2_commit_descriptor_core_d_r2c_md;
     if (!status) status = commit(node, nullptr, nullptr, nullptr);
+    if (threads > 1) node->total_length = 1 << 20; // it looks as if it were worth them
   }
   ~real_descriptor() { node->destroy(node); }
   int32_t compute(bool forward, void *x, void *y = nullptr) {
@@ -341,6 +342,53 @@ TYPED_TEST(real_descriptors, with_packed_spectra_take_any_layout) {
       for (int32_t format : {DFT_CCS, DFT_PACK, DFT_PERM}) {
         for (bool forward : {true, false})
           for (int32_t threads : {1, 3}) check_layout<TypeParam>(l, format, in_place, forward, threads);
+      }
+    }
+  }
+}
+
+// In place, a signal is two numbers shorter than its whole spectrum. The first of them becomes 0, but for single lines
+// with gaps in double precision.
+TYPED_TEST(real_descriptors, leave_a_zero_behind_signals) {
+  const int64_t n = 8;
+  for (const layout &l : {layout{{n}, {1}, {1}}, {{n}, {3}, {3}}, {{n}, {4}, {4}, 4, 1, 1}}) {
+    real_descriptor<TypeParam> d(l, false, DFT_IN_PLACE, DFT_CCS);
+    std::vector<TypeParam> x((n + 2) * l.real[0], 5);
+    ASSERT_EQ(d.compute(false, x.data()), 0);
+    EXPECT_EQ(x[n * l.real[0]], sizeof(TypeParam) == 8 && l.real[0] == 3 ? 5 : 0) << l.real[0];
+  }
+}
+
+// A kernel that fails ends the computation; so does missing memory, wherever it is missed. Nothing is left behind.
+TEST(real_descriptors_in_trouble, report_it) {
+  const layout_case cases[] = {{{{6, 5, 4, 3}, {1, 6, 30, 120}, {1, 4, 20, 80}}, false},
+                               {{{6, 5, 4, 3}, {2, 12, 60, 240}, {1, 4, 20, 80}}, true},
+                               {{{70, 9}, {2, 140}, {1, 36}}, true},
+                               {{{9}, {1}, {2}, 3, 9, 10}, true}};
+  for (const auto &[l, in_place] : cases) {
+    for (bool forward : {true, false}) {
+      for (int32_t threads : {1, 3}) {
+        const int64_t before = zelk_core_live_blocks();
+        {
+          real_descriptor<double> d(l, forward, in_place ? DFT_IN_PLACE : DFT_OUT_OF_PLACE, DFT_PAIRS, threads);
+          ASSERT_EQ(d.status, 0);
+          std::vector<double> x(2000), y(2000);
+          int64_t failures = 0;
+          for (int32_t status = 1; status && failures < 100; ++failures) {
+            zelk_core_fail_allocation(failures);
+            status = d.compute(forward, x.data(), in_place ? nullptr : y.data());
+            zelk_core_fail_allocation(-1);
+            ASSERT_TRUE(status == 0 || status == DFT_NO_MEMORY) << status;
+          }
+          EXPECT_GT(failures, 1);
+          dfti_node *last = d.node;
+          while (last->next) last = last->next;
+          for (auto kernel :
+               {&dfti_node::kernel_d_fwd, &dfti_node::kernel_d_bwd, &dfti_node::kernel_z_fwd, &dfti_node::kernel_z_bwd})
+            last->*kernel = [](const void *, void *, dfti_node *, void *) -> int32_t { return 42; };
+          EXPECT_EQ(d.compute(forward, x.data(), in_place ? nullptr : y.data()), 42);
+        }
+        EXPECT_EQ(zelk_core_live_blocks(), before);
       }
     }
   }

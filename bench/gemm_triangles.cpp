@@ -1,0 +1,69 @@
+// Products and solves with triangles and symmetric operands, through the kernel table, against the fused multiply-adds
+// that the processor can do in registers.
+#include "bench/support/limits.h"
+#include "blas/gemm/framework.h"
+
+using namespace zelk;
+using namespace zelk::bench;
+
+// n: the order of the triangle; the other dimension is `other`, or as large.
+template <class T> static void square(benchmark::State &state, zelk_gemm_type type, char side, bool upper) {
+  const int64_t n = state.range(0), other = state.range(1) ? state.range(1) : n;
+  const int64_t m = side == 'L' ? n : other, cols = side == 'L' ? other : n;
+  auto a = buffer<T>(n * n, 0), b = buffer<T>(n * other, 0.25), c = buffer<T>(n * n);
+  for (int64_t i = 0; i < n; ++i) a.get()[i * (n + 1)] = number<T>(1);
+  const bool half = type != zelk_gemm_symm;
+  const double operations = (half ? 1.0 : 2.0) * n * n * other * parts<T> * parts<T>;
+  const char letter = 'N';
+  race(
+      state, operations,
+      [&] {
+        gemm_problem<T> problem =
+            gemm_problem_for<T>(&letter, &letter, number<T>(1), number<T>(type == zelk_gemm_symm ? 0 : 1));
+        problem.type = type;
+        problem.side_code = side == 'R';
+        problem.uplo_code = !upper;
+        zelk_gemm_matrix triangle = gemm_operand('N', n, n, a.get(), n), right = gemm_operand('N', m, cols, b.get(), m);
+        zelk_gemm_matrix result = gemm_operand('N', m, cols, c.get(), m);
+        triangle.flags |= upper ? zelk_gemm_upper : zelk_gemm_lower;
+        result.flags |= upper ? zelk_gemm_upper : zelk_gemm_lower;
+        zelk_gemm_kernel_info info;
+        gemm_init_blk_info<T>(&info.blk);
+        gemm_initialize_kernel_info<T>(&problem, &triangle, &right, &info.blk, &info);
+        const int64_t offset = 0;
+        if (info.tri_driver)
+          info.tri_driver(&problem, &triangle, &right, &result, &offset, nullptr, &info);
+        else
+          info.driver(&problem, &triangle, &right, &result, nullptr, &info);
+      },
+      arithmetic_limit<real_of<T>>(operations));
+}
+
+template <class T> static void add(const char *letter) {
+  const struct {
+    const char *name;
+    zelk_gemm_type type;
+    char side;
+    bool upper;
+  } cases[] = {{"update/U", zelk_gemm_gemmt, 'L', true}, {"symm/L", zelk_gemm_symm, 'L', true},
+               {"symm/R", zelk_gemm_symm, 'R', true},    {"trmm/LL", zelk_gemm_trmm, 'L', false},
+               {"trmm/LU", zelk_gemm_trmm, 'L', true},   {"trmm/RL", zelk_gemm_trmm, 'R', false},
+               {"trmm/RU", zelk_gemm_trmm, 'R', true},   {"trsm/LL", zelk_gemm_trsm, 'L', false},
+               {"trsm/LU", zelk_gemm_trsm, 'L', true},   {"trsm/RL", zelk_gemm_trsm, 'R', false},
+               {"trsm/RU", zelk_gemm_trsm, 'R', true}};
+  for (const auto &x : cases) {
+    auto *one = benchmark::RegisterBenchmark((std::string("triangles/") + letter + "/" + x.name).c_str(), square<T>,
+                                             x.type, x.side, x.upper);
+    for (const int64_t n : {100, 200, 500, 1000, 2000}) one->Args({n, 0});
+    if (x.type >= zelk_gemm_trmm && x.type <= zelk_gemm_trsm) one->Args({1000, 8});
+    one->UseManualTime()->Iterations(5);
+  }
+}
+
+[[maybe_unused]] static const bool added = [] {
+  add<float>("s");
+  add<double>("d");
+  add<zelk_complex_float>("c");
+  add<zelk_complex_double>("z");
+  return true;
+}();

@@ -1,0 +1,129 @@
+// The walk of a product through its blocks, and what becomes of it without memory.
+#pragma once
+
+#include <algorithm>
+
+#include "blas/gemm/framework.h"
+
+namespace zelk {
+
+// The largest block that begins at `start`.
+inline int64_t clipped(int64_t start, int64_t block, int64_t extent) { return std::min(block, extent - start); }
+
+// Runs work() on panels of one strip each, which lie on the stack. The blocks of the depth stay as they are, and with
+// them all results.
+template <class T, class Work>
+[[gnu::noinline]] void with_panels_on_stack(zelk_gemm_buffers &buffers, const Work &work) {
+  constexpr int64_t mr = gemm_tile<T>::rows, nr = gemm_tile<T>::cols;
+  constexpr int64_t deepest = 384 * 28 * 4 / sizeof(T) / (mr + nr); // what a triangle of singles needs
+  alignas(64) char memory[deepest * (mr + nr) * sizeof(T)];
+  buffers.m_block = mr;
+  buffers.n_block = nr;
+  buffers.k_block = std::min(buffers.k_block, deepest);
+  buffers.a_panel.base = memory;
+  buffers.b_panel.base = memory + deepest * mr * sizeof(T);
+  work();
+}
+
+// One product on its way through the blocks. Rows of the first operand are named r, depths p, columns j.
+template <class T> struct blocked_product {
+  const zelk_gemm_kernel_info *info;
+  T alpha, beta; // beta is 0 or 1
+  const zelk_gemm_matrix *a, *b, *c;
+  zelk_gemm_buffers buffers;
+  int64_t diagonal = 0; // of C's first element: row minus column, for the kernels that update a triangle
+  int64_t depth = 0;    // of the panels at hand
+  T one = number<T>(1);
+
+  // The packs of symmetric operands find the diagonal through the offset.
+  void pack_b(int64_t p, int64_t j) {
+    depth = clipped(p, buffers.k_block, a->cols);
+    const int64_t offset = p - j, cols = clipped(j, buffers.n_block, c->cols);
+    zelk_gemm_matrix panel = buffers.b_panel;
+    panel.rows = buffers.b_panel.rows = depth;
+    panel.cols = buffers.b_panel.cols = cols;
+    const zelk_gemm_matrix block = block_of(*b, p, j, depth, cols);
+    info->pack_b(&block, &panel, &one, &offset);
+  }
+
+  // The part of the panel that holds some rows, `position` rows behind its start.
+  zelk_gemm_matrix part_of_a(int64_t position, int64_t rows) const {
+    zelk_gemm_matrix panel = buffers.a_panel;
+    panel.rows = depth;
+    panel.cols = rows;
+    panel.base = panel.address(0, position, &panel);
+    return panel;
+  }
+
+  void pack_a(int64_t r, int64_t rows, int64_t p, int64_t position) {
+    depth = clipped(p, buffers.k_block, a->cols);
+    const int64_t offset = p - r;
+    zelk_gemm_matrix panel = part_of_a(position, rows);
+    const zelk_gemm_matrix block = block_of(*a, r, p, rows, depth);
+    info->pack_a(&block, &panel, &alpha, &offset);
+  }
+
+  void multiply(int64_t r, int64_t rows, int64_t p, int64_t j, int64_t position) {
+    const int64_t offset = diagonal + r - j;
+    const zelk_gemm_matrix panel = part_of_a(position, rows);
+    const zelk_gemm_matrix block = block_of(*c, r, j, rows, buffers.b_panel.cols);
+    info->kernel(&one, &panel, &buffers.b_panel, p == 0 ? &beta : &one, &block, &offset);
+  }
+
+  // All columns for a block of rows and depths. Each strip of A is multiplied as soon as it is packed, while it lies in
+  // the first cache; later columns find the whole block packed. If there are none, one strip's place is enough.
+  void rows_by_strips(int64_t i, int64_t p) {
+    const int64_t rows = clipped(i, buffers.m_block, c->rows);
+    const bool returns = buffers.n_block < c->cols;
+    for (int64_t j = 0; j < c->cols; j += buffers.n_block) {
+      pack_b(p, j);
+      if (j > 0) {
+        multiply(i, rows, p, j, 0);
+        continue;
+      }
+      for (int64_t r = 0; r < rows; r += gemm_tile<T>::rows) {
+        const int64_t strip = clipped(r, gemm_tile<T>::rows, rows), position = returns ? r : 0;
+        pack_a(i + r, strip, p, position);
+        multiply(i + r, strip, p, j, position);
+      }
+    }
+  }
+
+  void run() {
+    const int64_t m = c->rows, n = c->cols, k = a->cols;
+    const int64_t m_block = buffers.m_block, n_block = buffers.n_block, k_block = buffers.k_block;
+    const auto whole_block = [&](int64_t i, int64_t p) { pack_a(i, clipped(i, m_block, m), p, 0); };
+    const auto multiply_block = [&](int64_t i, int64_t p, int64_t j) { multiply(i, clipped(i, m_block, m), p, j, 0); };
+    switch (info->blk.loop_order) {
+    case zelk_gemm_order_kmn:
+      for (int64_t p = 0; p < k; p += k_block)
+        for (int64_t i = 0; i < m; i += m_block) rows_by_strips(i, p);
+      break;
+    case zelk_gemm_order_knm:
+      for (int64_t p = 0; p < k; p += k_block)
+        for (int64_t j = 0; j < n; j += n_block) {
+          pack_b(p, j);
+          for (int64_t i = 0; i < m; i += m_block) {
+            whole_block(i, p);
+            multiply_block(i, p, j);
+          }
+        }
+      break;
+    case zelk_gemm_order_kmn_whole:
+      for (int64_t p = 0; p < k; p += k_block)
+        for (int64_t i = 0; i < m; i += m_block) {
+          whole_block(i, p);
+          for (int64_t j = 0; j < n; j += n_block) {
+            pack_b(p, j);
+            multiply_block(i, p, j);
+          }
+        }
+      break;
+    default:
+      for (int64_t i = 0; i < m; i += m_block)
+        for (int64_t p = 0; p < k; p += k_block) rows_by_strips(i, p);
+    }
+  }
+};
+
+} // namespace zelk

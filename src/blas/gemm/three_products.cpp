@@ -1,0 +1,124 @@
+// Complex products by three real ones instead of four: re·re, im·im and (re + im)·(re + im).
+#include <algorithm>
+
+#include "blas/gemm/framework.h"
+#include "core/zelk_core.h"
+#include "frame/work.h"
+
+namespace zelk {
+
+namespace {
+
+template <class T> struct three_products_of;
+template <> struct three_products_of<zelk_complex_float> {
+  static constexpr auto complex_entry = zelk_blas_avx2_xcgemm;
+  static constexpr auto real_entry = zelk_blas_avx2_xsgemm;
+  static constexpr const char *name = "CGEMM3M";
+};
+template <> struct three_products_of<zelk_complex_double> {
+  static constexpr auto complex_entry = zelk_blas_avx2_xzgemm;
+  static constexpr auto real_entry = zelk_blas_avx2_xdgemm;
+  static constexpr const char *name = "ZGEMM3M";
+};
+
+constexpr int64_t widest = 1000, deepest = 128;
+
+} // namespace
+
+// Real parts, imaginary parts and their sums of a block of op(X), each a matrix without gaps.
+template <class T> static void split_parts(char letter, int64_t rows, int64_t cols, const T *x, int64_t ldx,
+                                           int64_t row, int64_t col, real_of<T> *const *out) {
+  const bool plain = letter == 'N';
+  const real_of<T> sign = letter == 'C' ? -1 : 1;
+  const int64_t down = plain ? 1 : ldx, across = plain ? ldx : 1;
+  int64_t to = 0;
+  for (int64_t j = 0; j < cols; ++j) {
+    const T *from = x + row * down + (col + j) * across;
+    for (int64_t i = 0; i < rows; ++i, ++to) {
+      const T value = load<T>(from + i * down);
+      out[0][to] = value.re;
+      out[1][to] = value.im * sign;
+      out[2][to] = value.re + value.im * sign;
+    }
+  }
+}
+
+// A column of C from the three products. The inner one of two products is rounded, the outer one fused.
+template <bool reads, class T>
+static void join_parts(int64_t m, const real_of<T> *const *product, const T &alpha, const T &beta, T *c) {
+  for (int64_t i = 0; i < m; ++i) {
+    const auto p = product[0][i], q = product[1][i], re = p - q, im = product[2][i] - (p + q);
+    T x;
+    if constexpr (reads) {
+      const T old = load<T>(c + i);
+      x.re = fma(alpha.re, re, fma(beta.re, old.re, fma(-alpha.im, im, -(beta.im * old.im))));
+      x.im = fma(alpha.im, re, fma(alpha.re, im, fma(beta.re, old.im, beta.im * old.re)));
+    } else {
+      x.re = fma(alpha.re, re, -(alpha.im * im));
+      x.im = fma(alpha.im, re, alpha.re * im);
+    }
+    store(c + i, x);
+  }
+}
+
+template <class T> static void gemm3m ZELK_GEMM_ARGS(T) {
+  using R = real_of<T>;
+  using entries = three_products_of<T>;
+  if (*m < 1 || *n < 1) return;
+  const T alpha_value = load<T>(alpha), beta_value = load<T>(beta);
+  if (*k == 0 || equals(alpha_value, 0)) {
+    if (!equals(beta_value, 1)) gemm_scale(*m, *n, beta_value, c, *ldc);
+    return;
+  }
+  const auto multiply_plainly = [&] {
+    entries::complex_entry(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+  };
+  if (*m < 9 || *n < 9 || *k < 9) return multiply_plainly();
+  const char letter_a = *transa & ~0x20, letter_b = *transb & ~0x20;
+  const auto is_known = [](char letter) { return letter == 'N' || letter == 'T' || letter == 'C'; };
+  if (!is_known(letter_a) || !is_known(letter_b)) return;
+
+  constexpr int64_t panel = widest * deepest;
+  const work<R> a_parts = obtain<R>(3 * panel), b_parts = obtain<R>(3 * panel), products = obtain<R>(3 * widest * *n);
+  for (const work<R> *memory : {&a_parts, &b_parts, &products}) {
+    if (zelk_serv_check_ptr_and_warn(memory->get(), entries::name)) return multiply_plainly();
+  }
+  R *const a_of[] = {a_parts.get(), a_parts.get() + panel, a_parts.get() + 2 * panel};
+  R *const b_of[] = {b_parts.get(), b_parts.get() + panel, b_parts.get() + 2 * panel};
+  const char plain = 'N';
+  const R one = 1;
+
+  for (int64_t i = 0; i < *m; i += widest) {
+    const int64_t rows = std::min(widest, *m - i);
+    for (int64_t p = 0; p < *k; p += deepest) {
+      const int64_t depth = std::min(deepest, *k - p);
+      const R adds = p > 0;
+      split_parts(letter_a, rows, depth, a, *lda, i, p, a_of);
+      for (int64_t j = 0; j < *n; j += widest) {
+        const int64_t cols = std::min(widest, *n - j);
+        split_parts(letter_b, depth, cols, b, *ldb, p, j, b_of);
+        for (int t = 0; t < 3; ++t)
+          entries::real_entry(&plain, &plain, &rows, &cols, &depth, &one, a_of[t], &rows, b_of[t], &depth, &adds,
+                              products.get() + t * widest * *n + j * rows, &rows);
+      }
+    }
+    for (int64_t j = 0; j < *n; ++j) {
+      const R *first = products.get() + j * rows;
+      const R *const product[] = {first, first + widest * *n, first + 2 * widest * *n};
+      T *column = c + i + j * *ldc;
+      if (equals(beta_value, 0))
+        join_parts<false>(rows, product, alpha_value, beta_value, column);
+      else
+        join_parts<true>(rows, product, alpha_value, beta_value, column);
+    }
+  }
+}
+
+} // namespace zelk
+
+#define GEMM3M(letter, T)                                                                                              \
+  void zelk_blas_avx2_x##letter##gemm3m ZELK_GEMM_ARGS(T) {                                                            \
+    zelk::gemm3m<T>(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);                                     \
+  }
+GEMM3M(c, zelk_complex_float)
+GEMM3M(z, zelk_complex_double)

@@ -1,0 +1,29 @@
+// Where the numbers of a real signal's spectrum lie along one dimension.
+#pragma once
+
+#include "zelk_avx2/dft.h"
+
+namespace zelk::dft {
+
+// Complex storage has them in the order of this format, too.
+inline int32_t format_of(const dfti_node *node) {
+  return node->conj_even_storage == DFT_PAIRS ? int32_t(DFT_CCS) : node->packed_format;
+}
+// What the node's backward kernel reads.
+inline int32_t kernel_format(const dfti_node *node) {
+  const bool paired = node->internal_rank >= 2 && node->placement == DFT_OUT_OF_PLACE;
+  return paired && format_of(node) == DFT_CCS ? int32_t(DFT_PERM) : format_of(node);
+}
+
+struct spectrum_order {
+  int64_t pair;  // the real part of X(1); the others follow
+  int64_t last;  // X(n/2) for even n
+  int64_t slots; // all
+};
+inline spectrum_order order_of(int32_t format, int64_t n) {
+  if (format == DFT_CCS) return {2, n, n / 2 * 2 + 2};
+  if (format == DFT_PERM && n % 2 == 0) return {2, 1, n};
+  return {1, n - 1, n};
+}
+
+} // namespace zelk::dft

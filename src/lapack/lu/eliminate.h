@@ -1,0 +1,98 @@
+// Elimination steps, held back and applied together: every element of a block takes its products one after another, in
+// the order of the steps, while it stays in a register. So blocking changes no result.
+#pragma once
+
+#include <utility>
+
+#include "rounding/products.h"
+
+namespace zelk {
+
+// c - l·u for registers of elements and one element u, every product `rounded` or not. Then real types fuse, and
+// complex ones fuse the products with u's real part onto the others before they are subtracted.
+template <class T, bool rounded, class V> ZELK_INLINE V minus_product(V c, V l, T u) {
+  if constexpr (!is_complex<T>)
+    return rounded ? c - l * broadcast<V>(u) : fma(-l, broadcast<V>(u), c);
+  else if constexpr (sizeof(V) == 8)
+    return narrow(minus_product<T, rounded>(widen(c), widen(l), u));
+  else if constexpr (rounded)
+    return c - rounded_product<T>(l, u);
+  else
+    return c - crossed<T>(broadcast_pair<V>(u.re, u.im), l);
+}
+
+// The steps to be applied: step s takes column l + s·l_step and, for column j of C, the element x[s·x_step + j·ldx].
+template <class T> struct elimination {
+  int64_t steps;
+  const T *l;
+  int64_t l_step;
+  const T *x;
+  int64_t x_step, ldx;
+};
+
+template <class T, bool rounded, class V, int high, int wide>
+static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc) {
+  constexpr int64_t count = lanes<V> / parts<T>;
+  V sum[wide][high];
+#pragma GCC unroll 4
+  for (int j = 0; j < wide; ++j) {
+#pragma GCC unroll 4
+    for (int i = 0; i < high; ++i) sum[j][i] = load<V>(c + j * ldc + i * count);
+  }
+  for (int64_t s = 0; s < e.steps; ++s, l += e.l_step, x += e.x_step) {
+    V column[high];
+#pragma GCC unroll 4
+    for (int i = 0; i < high; ++i) column[i] = load<V>(l + i * count);
+#pragma GCC unroll 4
+    for (int j = 0; j < wide; ++j) {
+      const T factor = load<T>(x + j * e.ldx);
+#pragma GCC unroll 4
+      for (int i = 0; i < high; ++i) sum[j][i] = minus_product<T, rounded>(sum[j][i], column[i], factor);
+    }
+  }
+#pragma GCC unroll 4
+  for (int j = 0; j < wide; ++j) {
+#pragma GCC unroll 4
+    for (int i = 0; i < high; ++i) store(c + j * ldc + i * count, sum[j][i]);
+  }
+}
+
+template <class T, bool rounded, int wide>
+static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *x, T *c, int64_t ldc) {
+  using V = reg<real_of<T>>;
+  constexpr int64_t count = lanes<V> / parts<T>;
+  constexpr int high = is_complex<T> ? 2 : 3;
+  int64_t i = 0;
+  for (; i + high * count <= rows; i += high * count)
+    eliminate_tile<T, rounded, V, high, wide>(e, e.l + i, x, c + i, ldc);
+  for (; i + count <= rows; i += count) eliminate_tile<T, rounded, V, 1, wide>(e, e.l + i, x, c + i, ldc);
+  for (; i < rows; ++i) eliminate_tile<T, rounded, element_register<T>, 1, wide>(e, e.l + i, x, c + i, ldc);
+}
+
+// C := C - L·X for rows x cols elements of C.
+template <class T, bool rounded = false>
+static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c, int64_t ldc) {
+  constexpr int wide = is_complex<T> ? 2 : 4;
+  if (rows <= 0 || e.steps <= 0) return;
+  int64_t j = 0;
+  for (; j + wide <= cols; j += wide) eliminate_columns<T, rounded, wide>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
+  for (; j < cols; ++j) eliminate_columns<T, rounded, 1>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
+}
+
+// Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.
+template <class T>
+static void exchange_rows(int64_t first, int64_t last, int64_t cols, const int64_t *ipiv, T *b, int64_t ldb) {
+  const int64_t step = first <= last ? 1 : -1;
+  for (int64_t j = 0; j < cols; ++j, b += ldb) {
+    auto *column = anywhere(b);
+    for (int64_t i = first; i != last + step; i += step) {
+      const int64_t other = load<int64_t>(ipiv + i) - 1;
+      if (other == i) continue;
+      const T kept = column[i];
+      column[i] = T(column[other]);
+      column[other] = kept;
+    }
+  }
+}
+
+} // namespace zelk

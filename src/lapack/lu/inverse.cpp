@@ -1,0 +1,100 @@
+// Inverses from the factors: the inverse of U in place, then X·L = inv(U) column by column from the last, then the
+// exchanges, in columns.
+#include "lapack/lu/eliminate.h"
+#include "rounding/quotients.h"
+#include "zelk_avx2/lapack_lu.h"
+
+namespace zelk {
+
+// With exchanges nothing is fused; without them real types fuse.
+template <class T, bool exchanged> constexpr bool rounds = exchanged || is_complex<T>;
+
+template <class T, bool exchanged> static T inverse_pivot(T d) {
+  if constexpr (exchanged || !is_complex<T>)
+    return divided_reciprocal(d);
+  else
+    return smith_factor<T>(d).reciprocal();
+}
+
+template <class T, bool exchanged> static void invert_upper(int64_t n, T *a, int64_t lda) {
+  for (int64_t j = 0; j < n; ++j) {
+    T *x = a + j * lda;
+    const T inverse = inverse_pivot<T, exchanged>(load<T>(x + j)), negative = negated(inverse);
+    store(x + j, inverse);
+    for (int64_t k = 0; k < j; ++k) {
+      const T u = load<T>(x + k), factor = negated(u);
+      eliminate<T, rounds<T, exchanged>>(k, 1, {1, a + k * lda, 0, &factor, 0, 0}, x, 0);
+      store(x + k, rounded_product(u, load<T>(a + k + k * lda)));
+    }
+    for (int64_t k = 0; k < j; ++k) store(x + k, rounded_product(load<T>(x + k), negative));
+  }
+}
+
+// Small real matrices without exchanges add up an element's products before they meet its old value.
+template <class T> static void multiply_small(int64_t n, T *a, int64_t lda) {
+  const auto at = [&](int64_t i, int64_t j) -> unaligned<T> & { return anywhere(a)[i + j * lda]; };
+  for (int64_t j = n - 2; j >= 0; --j) {
+    T l[6];
+    for (int64_t k = j + 1; k < n; ++k) l[k] = at(k, j);
+    for (int64_t i = 0; i < n; ++i) {
+      T sum = at(i, j + 1) * l[j + 1];
+      for (int64_t k = j + 2; k < n; ++k) sum = fma<T>(at(i, k), l[k], sum);
+      if (i > j)
+        at(i, j) = -sum;
+      else
+        at(i, j) = j == n - 2 ? fma<T>(-at(i, j + 1), l[j + 1], at(i, j)) : at(i, j) - sum;
+    }
+  }
+}
+
+template <class T, bool exchanged>
+static void invert(int64_t n, T *a, int64_t lda, const int64_t *ipiv, T *work, int64_t lwork, int64_t *info) {
+  store(work, number<T>(real_of<T>(std::max<int64_t>(1, n))));
+  if (lwork == -1 || n == 0) return;
+  *info = 0;
+  for (int64_t j = 0; j < n; ++j) {
+    if (!is_zero(load<T>(a + j * (lda + 1)))) continue;
+    *info = j + 1;
+    return;
+  }
+  if (n < 1) return;
+
+  invert_upper<T, exchanged>(n, a, lda);
+  if constexpr (!exchanged && !is_complex<T>) {
+    if (n <= 6) return multiply_small(n, a, lda);
+  }
+  T small[6];
+  T *multipliers = n <= 6 ? small : work;
+  for (int64_t j = n - 2; j >= 0; --j) {
+    T *x = a + j * lda;
+    for (int64_t k = j + 1; k < n; ++k) {
+      store(multipliers + k, load<T>(x + k));
+      store(x + k, T{});
+    }
+    eliminate<T, rounds<T, exchanged>>(n, 1, {n - j - 1, x + lda, lda, multipliers + j + 1, 1, 0}, x, 0);
+  }
+  if constexpr (exchanged) {
+    for (int64_t j = n - 2; j >= 0; --j) {
+      const int64_t other = load<int64_t>(ipiv + j) - 1;
+      for (int64_t i = 0; i < n && other != j; ++i) {
+        const T kept = load<T>(a + i + j * lda);
+        store(a + i + j * lda, load<T>(a + i + other * lda));
+        store(a + i + other * lda, kept);
+      }
+    }
+  }
+}
+
+} // namespace zelk
+
+#define DEFINE(T, t)                                                                                                   \
+  void zelk_lapack_ps_avx2_##t##getri_small ZELK_GETRI_ARGS(T) {                                                       \
+    zelk::invert<T, true>(*n, a, *lda, ipiv, work, *lwork, info);                                                      \
+  }                                                                                                                    \
+  void zelk_lapack_ps_avx2_##t##getrinp_small ZELK_GETRINP_ARGS(T) {                                                   \
+    zelk::invert<T, false>(*n, a, *lda, nullptr, work, *lwork, info);                                                  \
+  }
+DEFINE(float, s)
+DEFINE(double, d)
+DEFINE(zelk_complex_float, c)
+DEFINE(zelk_complex_double, z)
