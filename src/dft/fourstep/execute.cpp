@@ -38,7 +38,7 @@ template <class T, bool forward> static void twiddle_column(T *x, int64_t n, con
 template <class T> static int32_t transform_columns(const dfti_4step_data &plan, dfti_kernel *kernel, void *inner_work,
                                                     int64_t first, int64_t count, strided<const T> source,
                                                     strided<T> destination, bool forward) {
-  const int64_t n = plan.len1, width = std::min(count, four_step_group<T>);
+  const int64_t n = plan.len1, width = std::min(count, four_step_block<T>);
   const bool in_place = source.p == destination.p;
   work<T> block;
   if (!in_place && count > 0 && !(block = obtain<T>(width * plan.ld1, 4096))) return DFT_NO_MEMORY;
@@ -60,7 +60,7 @@ template <class T> static int32_t transform_columns(const dfti_4step_data &plan,
 template <class T> static int32_t transform_rows(T *data, int64_t len1, int64_t len2, int64_t ld2, dfti_kernel *kernel,
                                                  int64_t count, dfti_node *inner, void *inner_work, real_of<T> factor,
                                                  T *rows) {
-  const int64_t width = std::min(count, four_step_group<T>);
+  const int64_t width = std::min(count, four_step_block<T>);
   work<T> block;
   if (!rows && count > 0 && !(block = obtain<T>(width * ld2, 4096))) return DFT_NO_MEMORY;
   for (int64_t i = 0; i < count; i += width) {

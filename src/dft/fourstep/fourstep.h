@@ -7,8 +7,9 @@
 
 namespace zelk::dft {
 
-// Vectors that are moved together: a cache line of each other's neighbours.
+// Elements of a cache line, and vectors that are moved together.
 template <class T> inline constexpr int64_t four_step_group = 64 / sizeof(T);
+template <class T> inline constexpr int64_t four_step_block = 4 * four_step_group<T>;
 
 // c(m) = exp(-2 pi i m m / 4n) of a plan, from m = -four_step_group to len1 + len2 - 1. Twiddle factors are products of
 // two: exp(-2 pi i jk / n) = c(j + k) conj(c(j - k)).
