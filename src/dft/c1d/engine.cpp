@@ -38,7 +38,8 @@ static int32_t run_share(int32_t index, int32_t count, void *data) {
 
 static int32_t run(engine_task &task, int64_t tasks) {
   const dfti_node *const node = task.node;
-  if (tasks <= 1 || node->n_transforms <= 1 || node->thread_limit == 1) return run_share(0, 1, &task);
+  const bool is_short = node->length * node->n_transforms < 1 << 13; // done before other threads have woken up
+  if (tasks <= 1 || node->n_transforms <= 1 || node->thread_limit == 1 || is_short) return run_share(0, 1, &task);
   return node->services->parallel_run(node->thread_limit, int32_t(std::min<int64_t>(tasks, INT32_MAX)), run_share,
                                       &task);
 }

@@ -186,7 +186,7 @@ TYPED_TEST(c1d, short_vectors_run_in_shares) {
 
 TYPED_TEST(c1d, split_storage_has_any_layout) {
   using T = TypeParam;
-  for (int64_t n : {1, 5, 48, 300}) {
+  for (int64_t n : {1, 5, 48, 500}) {
     for (int32_t threads : {1, 3}) {
       for (int32_t placement : {DFT_IN_PLACE, DFT_OUT_OF_PLACE}) {
         check<T>({n, 19, 1, n, 1, n + 2, placement, threads, 0.5, 0.25, 3, 2}, this->split_one, true);
@@ -283,10 +283,10 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
     const dfti_bkd *const *list;
     layout l;
     bool split;
-  } cases[] = {{this->bluestein, {1000, 2, 1, 1000, 1, 1000}, false},
-               {this->bluestein_one, {1000, 2, 2, 2000, 1, 1000}, false},
-               {this->small, {3000, 9, 1, 3000, 1, 3000}, false},
-               {this->split_one, {300, 9, 9, 1, 9, 1}, true}};
+  } cases[] = {
+      {this->bluestein, {1000, 2, 1, 1000, 1, 1000}, false}, {this->bluestein_one, {1000, 2, 2, 2000, 1, 1000}, false},
+      {this->small, {3000, 9, 1, 3000, 1, 3000}, false},     {this->split_one, {300, 9, 9, 1, 9, 1}, true},
+      {this->split_all, {300, 9, 9, 1, 9, 1}, true},         {this->batched, {1000, 3, 1, 1000, 1, 1000}, false}};
   for (const auto &c : cases) {
     std::vector<T> x(60000), y(60000), z(60000), w(60000);
     int failures = 0;
@@ -296,12 +296,25 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
       dfti_node *const node = describe<T>(c.l, DFT_COMPLEX, c.list);
       if (node) {
         if (c.split) node->complex_storage = DFT_SPLIT;
+        dfti_services services = *node->services;
+        services.cache_size = [](int) { return int64_t(0); };
+        node->services = &services;
         status = node->methods->prepare_commit(node);
+        // A second entry, for the backend that takes several.
+        dfti_dim entries[] = {{9, 1, 1, 0, 0}, {2, 3000, 3000, 0, 0}};
+        const dfti_dims kept = node->ibatch;
+        if (!status && c.list == this->split_all) {
+          node->ibatch = {2, 2, entries};
+          status = node->methods->prepare_commit_kept(node);
+        }
         if (!status) status = node->compute_forward(node, x.data(), y.data(), z.data(), w.data(), nullptr);
+        node->ibatch = kept;
         node->destroy(node);
       }
       zelk_core_fail_allocation(-1);
-      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status;
+      // The last backend's answer counts, and the second one declines what the first one had no memory for.
+      const bool declined = c.list[1] && status == DFT_INVALID;
+      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY || declined) << status;
       ASSERT_EQ(zelk_core_live_blocks(), live) << failures;
     }
     EXPECT_GT(failures, 3);
