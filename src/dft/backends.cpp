@@ -19,14 +19,9 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
     &backends<T>::c1d_mixed_radix,
     // 96 points
     // 168 points
-    // batches of long transforms
-    // split storage, several batches
-    // split storage, one batch
-    // short ones
-    &general<core_commit>,
-    // any length
-    // any length, one transform
-    nullptr};
+    // batches of long transforms: c1d_batched, once a single transform runs on several threads
+    &split_many, &backends<T>::split_one, &backends<T>::c1d_small, &general<core_commit>, &backends<T>::c1d_bluestein,
+    &backends<T>::c1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     // small cubes
@@ -36,18 +31,13 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     // three dimensions
     // four dimensions
     // split storage, more dimensions
-    // split storage, several batches
-    // split storage, one batch
-    &general<core_commit>, nullptr};
+    &split_many, &backends<T>::split_one, &general<core_commit>, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
     // short ones
     // long ones of even length
     // batches of short ones
-    &general<core_commit>,
-    // any length
-    // any length, one transform
-    nullptr};
+    &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
     // small cubes
