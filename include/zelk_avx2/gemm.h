@@ -260,6 +260,39 @@ ZELK_EXPORT void zelk_blas_avx2_xzgemm3m ZELK_GEMM_ARGS(zelk_complex_double);
 ZELK_EXPORT void zelk_blas_avx2_xsgemm_pack(ZELK_GEMM_PACK_PARAMETERS(float));
 ZELK_EXPORT void zelk_blas_avx2_xdgemm_pack(ZELK_GEMM_PACK_PARAMETERS(double));
 
+/* Products that share their first operand, in stages, by *stage:
+ *   0 creates *handle, with room for alpha * op(A) of this call's size; null when there is no memory
+ *   1 packs alpha * op(A), and waits for products that still use the last one
+ *   2 multiplies as zelk_blas_avx2_x?gemm does. If op(A) is the packed operand, or rows of it that begin and end with
+ *     its strips (24, 12, 12 and 6 rows for s, d, c and z; the last one may be shorter), the packed one serves, with
+ * the alpha of stage 1. Any number of threads may do this at once 3 forgets the packed operand, 4 destroys the handle.
+ * Returns 0, or 1 on failure, and for a product that was computed without the packed operand. */
+#define ZELK_GEMM_STAGED_PARAMETERS(T)                                                                                 \
+  const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,        \
+      const T *a, const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc,         \
+      const int32_t *stage, void **handle
+
+ZELK_EXPORT int zelk_blas_avx2_xsgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(float));
+ZELK_EXPORT int zelk_blas_avx2_xdgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(double));
+ZELK_EXPORT int zelk_blas_avx2_xcgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(zelk_complex_float));
+ZELK_EXPORT int zelk_blas_avx2_xzgemm_internal(ZELK_GEMM_STAGED_PARAMETERS(zelk_complex_double));
+
+/* The same for a group of `team` threads, which all make each call with their own number in `thread`, from 0 on, and
+ * share `meeting`: two 64-bit counters, 64 bytes apart and equal at first. The handle holds nslots operands, of which a
+ * call uses one, and npanels work panels, one for each group that multiplies at the same time. Stage 0 makes all of
+ * them for slot 0, and renews that one operand for another. Stage 5 stores the address of the packed operand, as a
+ * number, into *a (double precision alone). */
+#define ZELK_GEMM_TEAM_PARAMETERS(T)                                                                                   \
+  const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,        \
+      const T *a, const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc,         \
+      const int32_t *stage, void **handles, const int64_t *slot, const int64_t *nslots, const int64_t *panel,          \
+      const int64_t *npanels, const int64_t *thread, const int64_t *team, void *meeting
+
+ZELK_EXPORT int zelk_blas_avx2_xsgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(float));
+ZELK_EXPORT int zelk_blas_avx2_xdgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(double));
+ZELK_EXPORT int zelk_blas_avx2_xcgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(zelk_complex_float));
+ZELK_EXPORT int zelk_blas_avx2_xzgemm_internal_team(ZELK_GEMM_TEAM_PARAMETERS(zelk_complex_double));
+
 ZELK_END
 
 #endif

@@ -261,6 +261,51 @@ ZELK_EXPORT void zelk_blas_avx2_xdtpsv_kernel ZELK_TRMV_KERNEL_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xctpsv_kernel ZELK_TRMV_KERNEL_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xztpsv_kernel ZELK_TRMV_KERNEL_ARGS(zelk_complex_double);
 
+/* ---- band matrices ----
+ *
+ * A general band matrix has kl diagonals below the main one and ku above it: element (i, j) lies at
+ * a[ku + i - j + j * lda]. A triangle has k diagonals beside the main one: element (i, j) lies at a[k + i - j + j * lda]
+ * of an upper triangle, at a[i - j + j * lda] of a lower one. The corners that the diagonals don't reach aren't read.
+ *
+ * For complex matrices `trans` "N" and "T" name A and its transpose, any other letter the conjugate transpose. `diag`
+ * "N" means a diagonal that is read, any other letter one of ones. Nothing is copied or allocated. Contiguous vectors
+ * are added up in another order than strided ones.
+ */
+
+/* y := alpha * op(A) * x + beta * y for an m by n matrix. */
+#define ZELK_GBMV_ARGS(T)                                                                                              \
+  (const char *trans, const int64_t *m, const int64_t *n, const int64_t *kl, const int64_t *ku, const T *alpha,        \
+   const T *a, const int64_t *lda, const T *x, const int64_t *incx, const T *beta, T *y, const int64_t *incy)
+
+ZELK_EXPORT void zelk_blas_avx2_sgbmv ZELK_GBMV_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_dgbmv ZELK_GBMV_ARGS(double);
+ZELK_EXPORT void zelk_blas_avx2_cgbmv ZELK_GBMV_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_zgbmv ZELK_GBMV_ARGS(zelk_complex_double);
+
+/* The same for a symmetric or Hermitian matrix. The imaginary parts of a Hermitian diagonal aren't read. */
+#define ZELK_SBMV_ARGS(T)                                                                                              \
+  (const char *uplo, const int64_t *n, const int64_t *k, const T *alpha, const T *a, const int64_t *lda, const T *x,   \
+   const int64_t *incx, const T *beta, T *y, const int64_t *incy)
+
+ZELK_EXPORT void zelk_blas_avx2_ssbmv ZELK_SBMV_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_dsbmv ZELK_SBMV_ARGS(double);
+ZELK_EXPORT void zelk_blas_avx2_chbmv ZELK_SBMV_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_zhbmv ZELK_SBMV_ARGS(zelk_complex_double);
+
+/* x := op(A) * x (tbmv), and x := op(A)^-1 * x (tbsv). A diagonal element of 0 divides all the same. */
+#define ZELK_TBMV_ARGS(T)                                                                                              \
+  (const char *uplo, const char *trans, const char *diag, const int64_t *n, const int64_t *k, const T *a,              \
+   const int64_t *lda, T *x, const int64_t *incx)
+
+ZELK_EXPORT void zelk_blas_avx2_stbmv ZELK_TBMV_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_dtbmv ZELK_TBMV_ARGS(double);
+ZELK_EXPORT void zelk_blas_avx2_ctbmv ZELK_TBMV_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_ztbmv ZELK_TBMV_ARGS(zelk_complex_double);
+ZELK_EXPORT void zelk_blas_avx2_stbsv ZELK_TBMV_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_dtbsv ZELK_TBMV_ARGS(double);
+ZELK_EXPORT void zelk_blas_avx2_ctbsv ZELK_TBMV_ARGS(zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_ztbsv ZELK_TBMV_ARGS(zelk_complex_double);
+
 ZELK_END
 
 #endif

@@ -5,10 +5,8 @@
 
 namespace zelk::dft {
 
-// The core library's, which takes what no other does and runs it on the kernels of the core commit. Settings may have
-// changed since the last commit, whose chain has to go.
+// The core library's, which takes what no other does and runs it on the kernels of the core commit.
 template <int32_t (*core_commit)(dfti_node *)> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
-  node->uncommit(node);
   const int32_t status = core_commit(node);
   if (!status) node->bkd = record;
   return status;
@@ -21,14 +19,9 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
     &backends<T>::c1d_mixed_radix,
     // 96 points
     // 168 points
-    // batches of long transforms
-    // split storage, several batches
-    // split storage, one batch
-    // short ones
-    &general<core_commit>,
-    // any length
-    // any length, one transform
-    nullptr};
+    // batches of long transforms: c1d_batched, once a single transform runs on several threads
+    &split_many, &backends<T>::split_one, &backends<T>::c1d_small, &general<core_commit>, &backends<T>::c1d_bluestein,
+    &backends<T>::c1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     // small cubes
@@ -38,18 +31,13 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     // three dimensions
     // four dimensions
     // split storage, more dimensions
-    // split storage, several batches
-    // split storage, one batch
-    &general<core_commit>, nullptr};
+    &split_many, &backends<T>::split_one, &general<core_commit>, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
     // short ones
     // long ones of even length
     // batches of short ones
-    &general<core_commit>,
-    // any length
-    // any length, one transform
-    nullptr};
+    &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
     // small cubes

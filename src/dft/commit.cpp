@@ -9,6 +9,7 @@
 #include "dft/compute.h"
 #include "dft/drivers/complex.h"
 #include "dft/engine.h"
+#include "dft/fourstep/fourstep.h"
 #include "dft/node.h"
 
 namespace zelk::dft {
@@ -39,9 +40,25 @@ template <class T> int32_t set_complex_kernels(dfti_node *node, const dfti_node 
 template int32_t set_complex_kernels<float>(dfti_node *, const dfti_node *);
 template int32_t set_complex_kernels<double>(dfti_node *, const dfti_node *);
 
+// Long transforms that the engine doesn't take, or that may not have its work area.
+static bool wants_four_steps(const dfti_node *node, const dfti_node *top) {
+  return top->internal_rank == 1 && top->input_stride == 1 && top->output_stride == 1 && node->log2_length >= 16 &&
+         (node->length > longest_length(node, node->length) || top->workspace == DFT_WORKSPACE_AVOIDED);
+}
+
 template <class T> static int32_t set_kernels(dfti_node *node, const dfti_node *top) {
   if (top->complex_storage == DFT_SPLIT) return set_engine_kernels<T, kpx_data::split>(node, top);
-  return set_complex_kernels<T>(node, top);
+  if (!wants_four_steps(node, top)) return set_complex_kernels<T>(node, top);
+  if (only_measures(top->arena)) return DFT_OK; // these plans lie on the heap
+  if (const int32_t status = plan_four_steps<T>(node)) {
+    const int32_t other = set_complex_kernels<T>(node, top);
+    return other == DFT_TOO_LONG && status == DFT_NO_MEMORY ? status : other;
+  }
+  complex_kernel<T>(node, kpx_dir::fwd) = four_steps<T, kpx_dir::fwd>;
+  complex_kernel<T>(node, kpx_dir::inv) = four_steps<T, kpx_dir::inv>;
+  node->kernels_set = 1;
+  if (top->n_transforms == 1) node->flags |= DFT_4STEP_SINGLE;
+  return DFT_OK;
 }
 
 static void set_planes(dfti_node *top) {
@@ -61,6 +78,7 @@ template <class T> static void set_functions(dfti_node *top) {
 
 int32_t commit_chain(dfti_node *top, const chain_class &data, void *third, void *fourth) {
   if (top->ibatch.count > 1) return DFT_DECLINED; // the drivers know one distance between transforms
+  top->uncommit(top); // settings may have changed since the last commit, whose chain has to go
   const int32_t threads = top->threads, limit = top->thread_limit;
   int32_t status = data.lay_out(top, top->thread_mode, third, fourth);
   int64_t index = 0;

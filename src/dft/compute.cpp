@@ -3,6 +3,7 @@
 
 #include "core/zelk_core_dft.h"
 #include "dft/engine.h"
+#include "dft/node.h"
 
 namespace zelk::dft {
 
@@ -46,7 +47,8 @@ template <class T, kpx_dir dir> static int32_t run(dfti_node *top, void *input, 
   const bool in_place = top->placement == DFT_IN_PLACE;
   if (top->flags & DFT_KERNEL_ONLY) return complex_kernel<T>(top, dir)(input, output, top, work);
   if (top->flags & DFT_2D_ONLY) return run_plane<T, dir>(top, input, output, work);
-  if (top->threads == 1 || top->complex_storage == DFT_SPLIT || is_small(top)) {
+  const int64_t bytes = top->total_length * top->n_transforms * int64_t(2 * sizeof(T));
+  if (top->threads == 1 || top->complex_storage == DFT_SPLIT || is_small(top, bytes)) {
     if (in_place) return way.driver(top, input, top->n_transforms, work);
     return way.driver_out(top, input, output, top->n_transforms, work);
   }

@@ -23,9 +23,6 @@ template <class Run> int32_t with_work_area(const dfti_node *top, const Run &run
   return area ? run(area.get()) : int32_t(DFT_NO_MEMORY);
 }
 
-// Whether a computation is done before other threads have woken up.
-inline bool is_small(const dfti_node *top) { return top->total_length * top->n_transforms < 1 << 13; }
-
 // Element `offset` of an array of elements of this size.
 inline void *element(void *array, int64_t offset, int64_t size) { return static_cast<char *>(array) + offset * size; }
 

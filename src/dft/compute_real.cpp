@@ -2,6 +2,7 @@
 #include "core/zelk_core_dft.h"
 #include "dft/compute.h"
 #include "dft/engine.h"
+#include "dft/node.h"
 
 namespace zelk::dft {
 
@@ -49,7 +50,7 @@ template <class T, kpx_dir dir> static int32_t run(dfti_node *top, void *input, 
     return plane<T>(top, dir)(input, output, &top->input_stride, &next->input_stride, &top->output_stride,
                               &next->output_stride, top, work);
   }
-  if (top->threads == 1 || is_small(top)) {
+  if (top->threads == 1 || is_small(top, top->total_length * top->n_transforms * int64_t(sizeof(T)))) {
     if (packed && in_place) return way.packed(top, input, top->n_transforms, work);
     driver_out *const run = packed ? way.packed_out : in_place ? way.whole : way.whole_out;
     return run(top, input, output, top->n_transforms, work);

@@ -20,6 +20,12 @@ int32_t prepare_commit_kept(dfti_node *node);
 // lengths other than powers of two, and twice as much in single precision.
 int64_t longest_length(const dfti_node *node, int64_t length);
 
+// Whether one core, whose second cache holds the data, is done with them before others have woken up.
+inline bool is_small(const dfti_node *node, int64_t bytes) {
+  const int64_t cache = node->services->cache_size(2); // 0 where the processor doesn't tell
+  return 2 * bytes < (cache > 0 ? cache : 1 << 20);
+}
+
 // Memory for the plan of a node, from its arena if it has one.
 template <class Plan> Plan *new_plan(dfti_node *node) {
   return static_cast<Plan *>(get_zeros(sizeof(Plan), 64, state_of(node->arena)));

@@ -19,6 +19,7 @@ inline constexpr row_sum rounded_by_4{{{4, 4, true}}, rounded_rest}, rounded_by_
 inline constexpr row_sum by_4_2{{{4, 4}, {2, 2}}};
 inline constexpr row_sum by_8_2{{{8, 8}, {2, 2}}};
 inline constexpr row_sum by_16_4{{{16, 16}, {4, 4}}};
+inline constexpr row_sum rounded_by_16_4{{{16, 16}, {4, 4, true}}, rounded_rest}; // behind the sixteens
 inline constexpr row_sum by_16_4_2{{{16, 4}, {2, 2}}};
 inline constexpr row_sum by_32_8_4{{{32, 8}, {4, 4}}};
 inline constexpr row_sum by_64_16_4{{{64, 16}, {4, 4}}}, by_64_16_8{{{64, 16}, {8, 8}}};

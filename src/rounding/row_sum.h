@@ -67,14 +67,19 @@ template <class V, int unit, int first> ZELK_INLINE auto every_second_unit(V a) 
 // `count` partial sums of S: numbers, several to a register, or whole registers that hold a number for each of several
 // right-hand sides. A complex sum counts as two numbers.
 template <class S, int count, bool packed = true> struct partial_sums {
-  static constexpr int width = packed ? std::min<int>(count, 32 / sizeof(S)) : 1;
+  static constexpr int width = packed ? std::min<int>(count, full_lanes<S>) : 1;
   static constexpr int registers = count / width;
   using V = std::conditional_t<packed, reg<S, width>, S>;
   V at[registers];
 
-  ZELK_INLINE explicit partial_sums(lane_type<S> value = 0) {
+  // One by one, so that they never lie in memory. A constructor would put arrays of these there.
+  ZELK_INLINE void clear() {
 #pragma GCC unroll 32
-    for (V &v : at) v = broadcast<V>(value); // one by one, so that they never lie in memory
+    for (V &v : at) v = V{};
+  }
+  ZELK_INLINE void fill(lane_type<S> value) {
+#pragma GCC unroll 32
+    for (V &v : at) v = broadcast<V>(value);
   }
 
   ZELK_INLINE auto halved() const {
@@ -149,7 +154,8 @@ ZELK_INLINE void run_stages(typename Terms::S &sum, int64_t &i, int64_t end, con
   for (const int64_t last = end - stage.entries; i <= last; i += stage.entries) {
     if constexpr (stage.folds) {
       // -0 leaves the first product as it is.
-      sums_of<Terms, stage.sums> fresh(-0.0);
+      sums_of<Terms, stage.sums> fresh;
+      fresh.fill(-0.0);
       take_step<stage>(fresh, i, terms);
       sum = sum + fresh.template met<stage.meet, numbers<Terms>>().at[0];
     } else {
@@ -211,7 +217,9 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
   } else if constexpr (how.count() > 0) {
     if (end - i >= (spreads ? 1 : how.smallest().entries)) {
       constexpr int last = how.count() - 1;
-      auto sums = detail::fill_stages<how, 0>(detail::sums_of<Terms, how.stages[0].sums>(), i, end, terms);
+      detail::sums_of<Terms, how.stages[0].sums> first;
+      first.clear();
+      auto sums = detail::fill_stages<how, 0>(first, i, end, terms);
       if constexpr (spreads) {
         detail::spread_rest<how>(sums, i, end, terms);
         i = end;

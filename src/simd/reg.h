@@ -43,6 +43,9 @@ template <> struct register_traits<long double> {
 
 template <class T, int n = 32 / sizeof(T)> using reg = typename detail::register_of<T, n>::type;
 
+// Numbers a full register holds. Those made of several, such as split<T>, fill as many registers.
+template <class T> inline constexpr int full_lanes = 32 / sizeof(T);
+
 template <class V> using lane_type = typename detail::register_traits<V>::real;
 template <class V> inline constexpr int lanes = detail::register_traits<V>::lanes;
 
@@ -242,6 +245,7 @@ template <class V> ZELK_INLINE V imaginary_parts(V v) {
 // All real parts, or all imaginary parts, of the complex elements in two full registers. Lane i belongs to element
 // parts_order<V>(i), counted on from a to b: that spares a step. alternate_low() and alternate_high() lead back.
 template <class V> constexpr int parts_order(int lane) {
+  if (sizeof(V) <= 16) return lane;
   constexpr int half = lanes<V> / 2, quarter = half / 2;
   return lane % half / quarter * half + lane / half * quarter + lane % quarter;
 }

@@ -8,6 +8,22 @@ namespace zelk {
 template <class V> struct split { V re, im; };
 template <class V> ZELK_INLINE split<V> operator+(split<V> x, split<V> y) { return {x.re + y.re, x.im + y.im}; }
 
+// Formulas for complex elements take split registers, too, and reg<split<float>, 8> is split<reg<float, 8>>.
+template <class V> struct element_traits<split<V>> {
+  using real = V;
+  static constexpr bool is_complex = true;
+};
+template <class T> inline constexpr int full_lanes<split<T>> = full_lanes<T>;
+
+namespace detail {
+template <class T, int n> struct register_of<split<T>, n> { using type = split<reg<T, n>>; };
+template <class T> struct register_of<split<T>, 1> { using type = split<T>; };
+template <class V> struct register_traits<split<V>> {
+  using real = split<typename register_traits<V>::real>;
+  static constexpr int lanes = register_traits<V>::lanes;
+};
+} // namespace detail
+
 // Full registers keep their elements in an order of their own, the same for all: lane i holds element
 // parts_order<V>(i). in_order() gives the lanes the order of memory.
 template <class V> ZELK_INLINE split<V> load_split(const void *p) {
@@ -54,5 +70,15 @@ template <class V> ZELK_INLINE void store_split_part(void *p, split<V> x, int64_
 }
 
 template <class V> ZELK_INLINE V in_order(V v) { return pick_lanes<lanes<V>, parts_order<V>>(v, v); }
+
+// Halves have their lanes in the order of memory.
+template <class V> ZELK_INLINE auto low_half(const split<V> &v) {
+  const V re = in_order(v.re), im = in_order(v.im);
+  return split<decltype(low_half(re))>{low_half(re), low_half(im)};
+}
+template <class V> ZELK_INLINE auto high_half(const split<V> &v) {
+  const V re = in_order(v.re), im = in_order(v.im);
+  return split<decltype(high_half(re))>{high_half(re), high_half(im)};
+}
 
 } // namespace zelk

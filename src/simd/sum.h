@@ -129,13 +129,4 @@ template <class V> struct complex_sum {
   }
 };
 
-// Four sums take the terms in turn and meet crosswise, (0 + 2) + (1 + 3); the terms left over follow one by one.
-template <class S, class Add, class Tail> ZELK_INLINE S sum_in_four(int64_t n, const Add &add, const Tail &tail) {
-  S sum[4];
-  int64_t i = detail::add_in_turn<1>(sum, n, add);
-  S total = (sum[0] + sum[2]) + (sum[1] + sum[3]);
-  for (; i < n; ++i) tail(total, i);
-  return total;
-}
-
 } // namespace zelk

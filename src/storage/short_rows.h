@@ -220,6 +220,8 @@ template <row_sum how, part which, class T> struct short_rows {
       }
     } else {
       partial_sums<T, group> lane[width];
+#pragma GCC unroll 8
+      for (auto &l : lane) l.clear();
       using G = std::remove_reference_t<decltype(lane[0].at[0])>;
       for (int32_t p = 0; p < most; p += group) {
 #pragma GCC unroll 8

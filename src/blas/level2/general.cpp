@@ -48,9 +48,9 @@ template <class A, class T> void add_product(transposition op, int64_t m, int64_
                                              vector_view<const T> x, vector_view<T> y) {
   if (m < 1 || n < 1) return;
   if (op == transposition::none)
-    in_a_row(m, y, [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
+    by_contiguous_parts(m, y, [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
   else
-    in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
+    by_contiguous_parts(m, x, [&](int64_t i, int64_t rows, const T *part) {
       add_dot_products(op, rows, n, alpha, a.from(i, 0), contiguous<T>(part), y);
     });
 }

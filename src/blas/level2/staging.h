@@ -67,7 +67,7 @@ template <class T> struct contiguous_room {
 
 // Calls work(i, count, elements) with elements i to i + count - 1 of v in a row: with all at once, or in blocks when
 // there is no memory for a copy. A vector that isn't const is written back.
-template <class T, class Work> void in_a_row(int64_t n, vector_view<T> v, const Work &work) {
+template <class T, class Work> void by_contiguous_parts(int64_t n, vector_view<T> v, const Work &work) {
   using element = std::remove_const_t<T>;
   contiguous_room<T> room(n, v);
   const int64_t length = room.data ? n : block_length;

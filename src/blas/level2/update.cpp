@@ -119,7 +119,7 @@ template <class T, int terms> struct waiting_columns {
 
 template <bool conjugates, class T> static void update_general(int64_t m, int64_t n, T alpha, vector_view<const T> x,
                                                                vector_view<const T> y, const columns<T> &a) {
-  in_a_row(m, x, [&](int64_t i, int64_t rows, const T *part) {
+  by_contiguous_parts(m, x, [&](int64_t i, int64_t rows, const T *part) {
     waiting_columns<T, 1> waiting{{part}, {}};
     for (int64_t j = 0; j < n; ++j) {
       const T by = y[j];

@@ -46,7 +46,11 @@ template <int p> struct rader_table {
         re += weight * cosine[f * q % (2 * h)], im += weight * sine[f * q % (2 * h)];
       }
       const int count = f % h ? 2 : 1;
-      (f % 2 ? sines : cosines)[f / 2] = {double(count * re / h), double(count * im / h)};
+      const root bin = {double(count * re / h), double(count * im / h)};
+      if (f % 2)
+        sines[f / 2] = bin;
+      else
+        cosines[f / 2] = bin;
     }
   }
 };

@@ -29,7 +29,8 @@ static int32_t compute(dfti_node *node, void *input, void *output, dfti_bump_sta
   if (output && output != input) out = static_cast<T *>(output) + 2 * node->output_offset;
 
   // An arena hands out its pieces to one thread.
-  const int64_t threads = cursor ? 1 : std::max(node->threads, 1), blocks = std::min(threads, groups);
+  const bool alone = cursor || is_small(node, plan.transforms * plan.length * int64_t(2 * sizeof(T)));
+  const int64_t threads = alone ? 1 : std::max(node->threads, 1), blocks = std::min(threads, groups);
   const int64_t bytes = working_numbers(plan) * int64_t(sizeof(T));
   alignas(4096) char stack[stack_bytes];
   T *working = reinterpret_cast<T *>(stack);

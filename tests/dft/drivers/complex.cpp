@@ -172,6 +172,7 @@ TYPED_TEST(complex_descriptors, equal_their_kernels_on_every_line) {
 TYPED_TEST(complex_descriptors, take_split_storage_of_one_dimension) {
   using R = TypeParam;
   using T = complex_of<R>;
+  const int64_t live = zelk_core_live_blocks();
   for (const layout &l : layouts) {
     for (int32_t placement : {DFT_OUT_OF_PLACE, DFT_IN_PLACE}) {
       SCOPED_TRACE(testing::PrintToString(l.lengths) + " in place " + std::to_string(placement == DFT_IN_PLACE));
@@ -200,6 +201,7 @@ TYPED_TEST(complex_descriptors, take_split_storage_of_one_dimension) {
       }
     }
   }
+  EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
 // A kernel that fails when `calls_left` is used up.

@@ -51,6 +51,7 @@ template <class T> struct batch {
     services = *node->services;
     services.parallel_groups = run_in_teams;
     services.group_threads = [] { return 64; };
+    services.cache_size = [](int) { return int64_t(1); }; // nothing is too small for threads
     node->services = &services;
     node->placement = s.placement;
     node->thread_limit = s.threads;

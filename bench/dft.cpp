@@ -1,0 +1,83 @@
+// Whole complex descriptors as their users have them. The limit moves the data once for each dimension.
+#include <cmath>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "bench/support/limits.h"
+#include "simd/element.h"
+#include "zelk_avx2/dft.h"
+
+namespace zelk::bench {
+
+struct shape {
+  const char *name;
+  std::vector<int64_t> lengths;
+  int64_t transforms = 1;
+};
+static const shape shapes[] = {
+    {"60", {60}, 1},
+    {"1024", {1024}, 1},
+    {"1000 times 64", {64}, 1000},
+    {"1000 times 1000", {1000}, 1000},
+    {"65536", {65536}, 1},
+    {"64 x 64", {64, 64}, 1},
+    {"512 x 512", {512, 512}, 1},
+    {"1000 x 1000", {1000, 1000}, 1},
+    {"2048 x 2048", {2048, 2048}, 1},
+    {"32 x 32 x 32", {32, 32, 32}, 1},
+    {"128 x 128 x 128", {128, 128, 128}, 1},
+    {"200 x 200 x 200", {200, 200, 200}, 1},
+};
+
+template <class R> static void compute(benchmark::State &state, const shape &s, int threads, int32_t placement) {
+  using T = complex_of<R>;
+  const bool single = sizeof(R) == 4;
+  const int32_t rank = s.lengths.size();
+  int64_t total = 1;
+  for (int64_t n : s.lengths) total *= n;
+  dfti_node *node = nullptr;
+  if (rank == 1)
+    (single ? zelk_dft_avx2_dfti_create_sc1d : zelk_dft_avx2_dfti_create_dc1d)(&node, total, nullptr);
+  else
+    (single ? zelk_dft_avx2_dfti_create_scmd : zelk_dft_avx2_dfti_create_dcmd)(&node, rank, s.lengths.data(), nullptr);
+  node->batch.entries[0] = {s.transforms, total, total, 0, 0};
+  node->thread_limit = threads;
+  node->placement = placement;
+  if (node->methods->prepare_commit(node)) state.SkipWithError("not committed");
+  const int64_t all = total * s.transforms;
+  std::vector<T> x(all), y(all);
+  race(
+      state, 5.0 * all * std::log2(total),
+      [&] { node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr); },
+      [&] {
+        for (int32_t i = 0; i < rank; ++i) {
+          std::memcpy(y.data(), x.data(), all * sizeof(T));
+          benchmark::ClobberMemory();
+        }
+      });
+  node->destroy(node);
+}
+
+static const int registered = [] {
+  for (const shape &s : shapes) {
+    for (int threads : {1, 8}) {
+      for (int32_t placement : {DFT_IN_PLACE, DFT_OUT_OF_PLACE}) {
+        const auto add = [&]<class R>(R, const char *type) {
+          const std::string name = std::string(type) + "/" + s.name +
+                                   (placement == DFT_IN_PLACE ? "/in place/" : "/out/") + std::to_string(threads) +
+                                   " threads";
+          benchmark::RegisterBenchmark(name.c_str(),
+                                       [=, &s](benchmark::State &state) { compute<R>(state, s, threads, placement); })
+              ->UseManualTime()
+              ->Iterations(20);
+        };
+        add(double(), "double");
+        add(float(), "single");
+      }
+    }
+  }
+  return 0;
+}();
+
+} // namespace zelk::bench

@@ -1,0 +1,156 @@
+// Band storage, and what the band routines do with one column, or with two neighbours that share most of their rows.
+#pragma once
+
+#include <functional>
+
+#include "blas/level2/staging.h"
+#include "rounding/orders.h"
+#include "rounding/scaling.h"
+#include "rounding/terms.h"
+#include "simd/abreast.h"
+
+namespace zelk {
+
+// Column j holds rows j - above to j + below, as far as they exist.
+template <class T> struct band_matrix {
+  const T *a;
+  int64_t lda, rows, above, below;
+
+  // Element (i, j) is column(j)[i].
+  const T *column(int64_t j) const { return a + above + j * (lda - 1); }
+  T operator()(int64_t i, int64_t j) const { return load<T>(column(j) + i); }
+  int64_t first(int64_t j) const { return std::max<int64_t>(0, j - above); }
+  int64_t end(int64_t j) const { return std::min(rows, j + below + 1); }
+};
+
+// A triangle with k diagonals beside the main one.
+template <class T> struct band_triangle : band_matrix<T> {
+  bool upper;
+  int64_t k;
+  band_triangle(char uplo, int64_t n, int64_t k, const T *a, int64_t lda)
+      : band_matrix<T>{a, lda, n, 0, 0}, upper(is_letter(uplo, 'U')), k(k) {
+    (upper ? this->above : this->below) = k;
+  }
+  // The rows beside the diagonal.
+  int64_t inner_first(int64_t j) const { return upper ? this->first(j) : j + 1; }
+  int64_t inner_end(int64_t j) const { return upper ? j : this->end(j); }
+};
+
+// y := beta * y, complex products with the imaginary part of beta rounded; nothing for beta = 1.
+template <class T> void scale_band_result(int64_t n, T beta, vector_view<T> y) {
+  if (equals(beta, 1)) return;
+  if (y.inc == 1) return scale_all(n, beta, y.first);
+  for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : times(beta, T(y[i]));
+}
+
+// ---- several rows at once ----
+
+// What a lane holds: a number, or both parts of a complex one, each in a register of its own.
+template <class T> using lane_number = std::conditional_t<is_complex<T>, split<real_of<T>>, real_of<T>>;
+
+// N is a lane_number, or a register of them.
+template <class N> ZELK_INLINE N load_lanes(const void *p) {
+  if constexpr (is_complex<N>)
+    return load_split<real_of<N>>(p);
+  else
+    return load<N>(p);
+}
+template <class N> ZELK_INLINE void store_lanes(void *p, N v) {
+  if constexpr (is_complex<N>)
+    store_split(p, v);
+  else
+    store(p, v);
+}
+template <class N, class T> ZELK_INLINE N spread(T x) {
+  if constexpr (is_complex<T>)
+    return {broadcast<real_of<N>>(x.re), broadcast<real_of<N>>(x.im)};
+  else
+    return broadcast<N>(x);
+}
+namespace detail {
+template <class V, auto order, int... lane>
+ZELK_INLINE V gather(const lane_type<V> *p, int64_t inc, std::integer_sequence<int, lane...>) {
+  return V{load<lane_type<V>>(p + order(lane) * inc)...};
+}
+} // namespace detail
+
+// Elements `inc` apart, in the same lanes as load_lanes() has them.
+template <class N, class T> ZELK_INLINE N gather(const T *p, int64_t inc) {
+  constexpr auto all = std::make_integer_sequence<int, lanes<N>>{};
+  if constexpr (lanes<N> == 1) {
+    return load_lanes<N>(p);
+  } else if constexpr (is_complex<T>) {
+    using V = real_of<N>;
+    const auto *parts = reinterpret_cast<const real_of<T> *>(p);
+    return {detail::gather<V, parts_order<V>>(parts, 2 * inc, all),
+            detail::gather<V, parts_order<V>>(parts + 1, 2 * inc, all)};
+  } else {
+    return detail::gather<N, std::identity{}>(p, inc, all);
+  }
+}
+
+// Calls work(N{}, i) for rows i, as many as N has lanes: whole registers first, then halves as long as they have
+// `smallest` lanes, then single rows.
+template <class T, int smallest = 1, int width = full_lanes<lane_number<T>>, class Work>
+ZELK_INLINE void in_lanes(int64_t begin, int64_t end, const Work &work) {
+  for (; end - begin >= width; begin += width) work(reg<lane_number<T>, width>{}, begin);
+  if constexpr (width > 1) in_lanes<T, smallest, (width / 2 < smallest ? 1 : width / 2)>(begin, end, work);
+}
+
+// ---- columns ----
+
+// The orders of a column's sum, and of two at once, for real types.
+template <class R> inline constexpr row_sum one_column = sizeof(R) == 8 ? quarters_16_4 : quarters_32_4;
+template <class R> inline constexpr row_sum two_columns = sizeof(R) == 8 ? rounded_by_4 : rounded_by_16_4;
+// All rows one by one.
+inline constexpr row_sum singly{};
+
+// A row joins a column's dot product. Of two columns at once, the second one adds the imaginary products the other way
+// round.
+template <class T, bool conjugates, bool rounded, bool second = false, class N> ZELK_INLINE N add_row(N sum, N a, N x) {
+  if constexpr (!is_complex<T>)
+    return plain_step::add<T, rounded>(sum, a, x);
+  else if constexpr (conjugates)
+    return {(sum.re + a.re * x.re) + a.im * x.im, sum.im + fma(x.im, a.re, -(x.re * a.im))};
+  else if constexpr (second)
+    return {sum.re + fma(x.re, a.re, -(x.im * a.im)), (sum.im + a.re * x.im) + a.im * x.re};
+  else
+    return {sum.re + fma(x.re, a.re, -(x.im * a.im)), (sum.im + a.im * x.re) + a.re * x.im};
+}
+
+struct column_use {
+  bool subtracts = false, conjugates = false;
+  int shift = 0; // the second column meets x so many rows further down
+};
+
+// The dot products of `count` columns with x.
+template <class T, int count, column_use use = {}> struct column_products {
+  using S = abreast<lane_number<T>, count>;
+  static constexpr bool packed = true;
+  const T *a[count], *x;
+
+  template <bool rounded, class N> ZELK_INLINE void add(abreast<N, count> &sum, int64_t i) const {
+    const auto add_one = [&]<int c>(std::integral_constant<int, c>) {
+      const int64_t row = i + c * use.shift;
+      const N va = load_lanes<N>(a[c] + row);
+      N vx = load_lanes<N>(x + row);
+      if constexpr (use.subtracts) vx = -vx;
+      sum.of[c] = add_row<T, use.conjugates, rounded, c == 1>(sum.of[c], va, vx);
+    };
+    add_one(std::integral_constant<int, 0>{});
+    if constexpr (count == 2) add_one(std::integral_constant<int, 1>{});
+  }
+};
+
+// Rows begin to end - 1 of y gain t[0] times the first column, then t[1] times the second, each fused.
+template <int count, class R>
+ZELK_INLINE void add_columns(int64_t begin, int64_t end, const R *const (&a)[count], const R (&t)[count], R *y) {
+  in_lanes<R>(begin, end, [=]<class V>(V, int64_t i) {
+    V sum = load<V>(y + i);
+#pragma GCC unroll 2
+    for (int c = 0; c < count; ++c) sum = fma(load<V>(a[c] + i), broadcast<V>(t[c]), sum);
+    store(y + i, sum);
+  });
+}
+
+} // namespace zelk

@@ -1,0 +1,213 @@
+// Any length but powers of two, as a convolution with a chirp: jk = (j j + k k - (j - k)(j - k)) / 2.
+#include <algorithm>
+#include <bit>
+
+#include "core/zelk_core.h"
+#include "dense/copies.h"
+#include "dft/backends.h"
+#include "dft/install.h"
+#include "dft/node.h"
+#include "frame/partition.h"
+#include "frame/work.h"
+#include "rounding/products.h"
+
+namespace zelk::dft {
+
+template <class C> struct bluestein_plan {
+  dfti_node *inner; // of m points
+  int64_t m;
+  C *chirp;  // exp(-i pi k k / n), n of them
+  C *kernel; // the spectrum of their conjugates, divided by m
+};
+
+// Calls body(first, end) for shares of the indices below n, on the node's threads.
+template <class Body> static void share_out(const dfti_node *node, int64_t n, const Body &body) {
+  struct task {
+    const Body &body;
+    int64_t n;
+  } all = {body, n};
+  const auto run = [](int32_t index, int32_t count, void *data) -> int32_t {
+    const auto &all = *static_cast<const task *>(data);
+    const int64_t part = index, parts = std::max(count, 1), block = 16;
+    int64_t length = 0;
+    const int64_t first = split_blocked(&part, &parts, &all.n, &block, &length);
+    if (length > 0) all.body(first, first + length);
+    return DFT_OK;
+  };
+  if (node->threads <= 1 || n < 1 << 12)
+    run(0, 1, &all);
+  else
+    node->services->parallel_run(node->thread_limit, node->threads, run, &all);
+}
+
+// to[k] = x[k] * y[k], or with the conjugate of y.
+template <class C> static void multiply(C *to, const C *x, const C *y, int64_t first, int64_t end, bool conjugates) {
+  each_register<C>(first, end, [=]<class V>(V, int64_t k) {
+    const V factor = load<V>(y + k);
+    store(to + k, times<C>(load<V>(x + k), conjugates ? conjugate<C>(factor) : factor));
+  });
+}
+
+// a := x * chirp. Of a real signal's spectrum the first half is given; X(0) and X(n/2) are real.
+template <class C, bool backward>
+static void begin(const dfti_node *node, const bluestein_plan<C> &plan, const void *input, C *a) {
+  using R = real_of<C>;
+  const int64_t n = node->length, step = node->input_stride;
+  if (node->domain == DFT_COMPLEX) {
+    const C *x = static_cast<const C *>(input);
+    if (step != 1) {
+      copy_block<output::buffer>(1, n, strided<C>(a, 0), strided<const C>(x, 0, step));
+      x = a;
+    }
+    share_out(node, n, [=](int64_t k, int64_t end) { multiply(a, x, plan.chirp, k, end, backward); });
+  } else if (!backward) {
+    const R *const x = static_cast<const R *>(input);
+    share_out(node, n, [=](int64_t k, int64_t end) {
+      for (; k < end; ++k) a[k] = {x[k * step] * plan.chirp[k].re, x[k * step] * plan.chirp[k].im};
+    });
+  } else {
+    const C *const x = static_cast<const C *>(input);
+    share_out(node, n, [=](int64_t k, int64_t end) {
+      for (; k < end; ++k) {
+        C value = k <= n / 2 ? x[k * step] : conjugate(x[(n - k) * step]);
+        if (k == 0 || 2 * k == n) value.im = 0;
+        a[k] = times(value, conjugate(plan.chirp[k]));
+      }
+    });
+  }
+}
+
+template <class C, bool backward>
+static void finish(const dfti_node *node, const bluestein_plan<C> &plan, C *c, void *output, int64_t step) {
+  using R = real_of<C>;
+  const int64_t n = node->length;
+  const R scale = R(backward ? node->backward_scale : node->forward_scale);
+  const C *const chirp = plan.chirp;
+  if (node->domain == DFT_COMPLEX) {
+    C *const y = static_cast<C *>(output), *const to = step == 1 ? y : c;
+    share_out(node, n, [=](int64_t first, int64_t end) {
+      each_register<C>(first, end, [=]<class V>(V, int64_t k) {
+        const V p = load<V>(chirp + k);
+        store(to + k, times<C>(load<V>(c + k), broadcast<V>(scale) * (backward ? conjugate<C>(p) : p)));
+      });
+    });
+    if (step != 1) copy_block<output::buffer>(1, n, strided<C>(y, 0, step), strided<const C>(c, 0));
+  } else if (!backward) {
+    C *const y = static_cast<C *>(output);
+    share_out(node, n / 2 + 1, [=](int64_t k, int64_t end) {
+      for (; k < end; ++k) {
+        const C value = times(chirp[k], c[k]);
+        y[k * step] = {scale * value.re, scale * value.im};
+      }
+    });
+  } else {
+    R *const y = static_cast<R *>(output);
+    share_out(node, n, [=](int64_t k, int64_t end) {
+      for (; k < end; ++k) y[k * step] = scale * fma(c[k].re, chirp[k].re, c[k].im * chirp[k].im);
+    });
+  }
+}
+
+template <class C, bool backward>
+static int32_t compute(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
+  const auto &plan = *static_cast<const bluestein_plan<C> *>(node->plan);
+  const int64_t n = node->length, m = plan.m;
+  const bool real = node->domain == DFT_REAL, in_place = !output || output == input;
+  const int64_t in_size = real && !backward ? sizeof(real_of<C>) : sizeof(C);
+  const int64_t out_size = real && backward ? sizeof(real_of<C>) : sizeof(C);
+  const char *x = static_cast<const char *>(input) + node->input_offset * in_size;
+  char *y = in_place ? const_cast<char *>(x) : static_cast<char *>(output) + node->output_offset * out_size;
+  const work<C> memory = obtain<C>(m, 4096);
+  C *const a = memory.get();
+  if (!a) return DFT_NO_MEMORY;
+  for (int64_t i = 0; i < node->n_transforms; ++i) {
+    begin<C, backward>(node, plan, x, a);
+    std::fill(a + n, a + m, C{});
+    dfti_node *const inner = plan.inner;
+    if (const int32_t status = inner->compute_forward(inner, a, nullptr, nullptr, nullptr, nullptr)) return status;
+    share_out(node, m, [=](int64_t k, int64_t end) { multiply(a, a, plan.kernel, k, end, backward); });
+    if (const int32_t status = inner->compute_backward(inner, a, nullptr, nullptr, nullptr, nullptr)) return status;
+    finish<C, backward>(node, plan, a, y, node->output_stride);
+    x += node->input_distance * in_size;
+    y += node->output_distance * out_size;
+  }
+  return DFT_OK;
+}
+
+template <class C> static int32_t make_plan(dfti_node *node, bluestein_plan<C> *plan, const char *name) {
+  const int64_t n = node->length, m = plan->m = int64_t(std::bit_ceil(uint64_t(2 * n - 1)));
+  const int32_t status = make_inner(&plan->inner, node->precision, DFT_COMPLEX,
+                                    {.length = m, .thread_limit = node->threads, .name = name});
+  if (status) return status;
+  plan->kernel = static_cast<C *>(plan_memory(node, size_t(m + n) * sizeof(C)));
+  if (!plan->kernel) return DFT_NO_MEMORY;
+  C *const kernel = plan->kernel, *const chirp = plan->chirp = kernel + m;
+  using R = real_of<C>;
+  const R step = 1 / R(n);
+  std::fill(kernel + n, kernel + m, C{});
+  for (int64_t k = 0, square = 0; k < n; square = (square + 2 * k + 1) % (2 * n), ++k) { // k k modulo 2n
+    if constexpr (std::is_same_v<R, float>)
+      zelk_serv_libm_sincospif(step * R(square), &kernel[k].im, &kernel[k].re);
+    else
+      zelk_serv_libm_sincospi(step * R(square), &kernel[k].im, &kernel[k].re);
+    chirp[k] = conjugate(kernel[k]);
+    if (k) kernel[m - k] = kernel[k];
+  }
+  dfti_node *const inner = plan->inner;
+  if (const int32_t failure = inner->compute_forward(inner, kernel, nullptr, nullptr, nullptr, nullptr)) return failure;
+  const R part = 1 / R(m);
+  for (int64_t k = 0; k < m; ++k) kernel[k] = {part * kernel[k].re, part * kernel[k].im};
+  return DFT_OK;
+}
+
+template <class C> static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
+  if (const int32_t status = let_go(record, node)) return status;
+  if (auto *const plan = static_cast<bluestein_plan<C> *>(node->plan)) {
+    destroy_inner(&plan->inner);
+    if (plan->kernel) release_plan(node, plan->kernel);
+    release_plan(node, plan);
+  }
+  node->plan = nullptr;
+  return DFT_OK;
+}
+
+template <bool any_stride> static bool takes(const dfti_node *node) {
+  const dfti_dim &dim = node->idims.entries[0];
+  const bool real = node->domain == DFT_REAL;
+  if (node->arena || (real ? node->conj_even_storage : node->complex_storage) != DFT_PAIRS) return false;
+  if (node->idims.count != 1 || node->ibatch.count != 1 || node->flags & DFT_4STEP_FACTOR) return false;
+  if (dim.length < 3 || std::has_single_bit(uint64_t(dim.length))) return false;
+  return any_stride ? !real || node->placement != DFT_IN_PLACE : dim.input_stride == 1 && dim.output_stride == 1;
+}
+
+template <class C, bool any_stride> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  if (!takes<any_stride>(node)) return DFT_DECLINED;
+  take_over(record, node);
+  auto *const plan = new_plan<bluestein_plan<C>>(node);
+  if (!plan) return DFT_NO_MEMORY;
+  node->plan = plan;
+  if (const int32_t status = make_plan(node, plan, any_stride ? "1d_LRG|r" : "")) {
+    uncommit<C>(record, node);
+    return status;
+  }
+  install(node, compute<C, false>, compute<C, true>);
+  return DFT_OK;
+}
+
+template <class T>
+const dfti_bkd backends<T>::c1d_bluestein = {commit<complex_of<T>, false>, uncommit<complex_of<T>>, nullptr};
+template <class T>
+const dfti_bkd backends<T>::c1d_bluestein_one = {commit<complex_of<T>, true>, uncommit<complex_of<T>>, nullptr};
+template <class T>
+const dfti_bkd backends<T>::r1d_bluestein = {commit<complex_of<T>, false>, uncommit<complex_of<T>>, nullptr};
+template <class T>
+const dfti_bkd backends<T>::r1d_bluestein_one = {commit<complex_of<T>, true>, uncommit<complex_of<T>>, nullptr};
+#define RECORDS(T)                                                                                                     \
+  template const dfti_bkd backends<T>::c1d_bluestein;                                                                  \
+  template const dfti_bkd backends<T>::c1d_bluestein_one;                                                              \
+  template const dfti_bkd backends<T>::r1d_bluestein;                                                                  \
+  template const dfti_bkd backends<T>::r1d_bluestein_one;
+RECORDS(float)
+RECORDS(double)
+
+} // namespace zelk::dft

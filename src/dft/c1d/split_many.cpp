@@ -1,0 +1,74 @@
+// Split storage and a batch of several entries: a loop over the last one, around a descriptor with the others.
+#include "dft/backends.h"
+#include "dft/compute.h"
+#include "dft/install.h"
+#include "dft/node.h"
+
+namespace zelk::dft {
+
+struct split_plan {
+  dfti_dim loop; // distances in real numbers
+  dfti_node *inner;
+};
+
+template <dfti_compute *dfti_node::*direction>
+static int32_t compute(dfti_node *node, void *re, void *im, void *out_re, void *out_im, dfti_bump_state *) {
+  const auto &plan = *static_cast<const split_plan *>(node->plan);
+  const int64_t size = node->precision == DFT_SINGLE ? sizeof(float) : sizeof(double);
+  const bool in_place = node->placement == DFT_IN_PLACE;
+  for (int64_t i = 0; i < plan.loop.length; ++i) {
+    const int64_t from = node->input_offset + i * plan.loop.input_stride;
+    const int64_t to = node->output_offset + i * plan.loop.output_stride;
+    const int32_t status = (plan.inner->*direction)(plan.inner, element(re, from, size), element(im, from, size),
+                                                    in_place ? nullptr : element(out_re, to, size),
+                                                    in_place ? nullptr : element(out_im, to, size), nullptr);
+    if (status) return status;
+  }
+  return DFT_OK;
+}
+
+static int32_t commit_inner(dfti_node *node, split_plan *plan) {
+  const int64_t length = node->idims.entries[0].length;
+  if (const int32_t status =
+          zelk_dft_avx2_dfti_create_node(&plan->inner, node->precision, node->domain, 1, &length, nullptr))
+    return status;
+  dfti_node *const inner = plan->inner;
+  const auto take = [&](auto... field) { ((inner->*field = node->*field), ...); };
+  take(&dfti_node::complex_storage, &dfti_node::placement, &dfti_node::bkdlist, &dfti_node::services,
+       &dfti_node::forward_scale, &dfti_node::backward_scale, &dfti_node::thread_limit, &dfti_node::thread_setting);
+  if (dims_copy(&inner->ibatch, &node->ibatch, dims_view::same, nullptr) ||
+      dims_copy(&inner->idims, &node->idims, dims_view::same, nullptr))
+    return DFT_NO_MEMORY;
+  plan->loop = inner->ibatch.entries[--inner->ibatch.count];
+  return prepare_commit_kept(inner);
+}
+
+static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
+  if (const int32_t status = let_go(record, node)) return status;
+  if (auto *const plan = static_cast<split_plan *>(node->plan)) {
+    destroy_inner(&plan->inner);
+    release(plan);
+  }
+  node->plan = nullptr;
+  return DFT_OK;
+}
+
+static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  if (node->arena || node->domain != DFT_COMPLEX || node->complex_storage != DFT_SPLIT || node->idims.count != 1 ||
+      node->ibatch.count < 2 || node->flags & DFT_4STEP_FACTOR)
+    return DFT_DECLINED;
+  take_over(record, node);
+  auto *const plan = new_plan<split_plan>(node);
+  if (!plan) return DFT_NO_MEMORY;
+  node->plan = plan;
+  if (const int32_t status = commit_inner(node, plan)) {
+    uncommit(record, node);
+    return status;
+  }
+  install_split(node, compute<&dfti_node::compute_forward>, compute<&dfti_node::compute_backward>);
+  return DFT_OK;
+}
+
+const dfti_bkd split_many = {commit, uncommit, nullptr};
+
+} // namespace zelk::dft
