@@ -41,12 +41,7 @@ template <class T> static void set_functions(dfti_node *top) {
 
 using namespace zelk::dft;
 
-#define COMMIT(name, T)                                                                                                \
-  int32_t zelk_dft_avx2_commit_descriptor_core_##name(dfti_node *node, void *, void *third, void *fourth) {            \
-    return commit_chain(node, {zelk_dft_threaded_mode_definition_##name, set_kernels<T>, set_functions<T>}, third,     \
-                        fourth);                                                                                       \
-  }
-COMMIT(s_r2c_1d, float)
-COMMIT(s_r2c_md, float)
-COMMIT(d_r2c_1d, double)
-COMMIT(d_r2c_md, double)
+ZELK_DFT_COMMIT(s_r2c_1d, float)
+ZELK_DFT_COMMIT(s_r2c_md, float)
+ZELK_DFT_COMMIT(d_r2c_1d, double)
+ZELK_DFT_COMMIT(d_r2c_md, double)

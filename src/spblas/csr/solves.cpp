@@ -1,6 +1,6 @@
 // Solves with a triangle, its transpose or the diagonal, in place: for one vector, or for some columns of a dense
 // matrix.
-#include "core/zelk_core.h"
+#include "frame/work.h"
 #include "rounding/quotients.h"
 #include "spblas/csr/orders.h"
 #include "storage/row_terms.h"
@@ -37,7 +37,7 @@ static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, o
   for_rows<!me.is_lower()>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     csr_row<T> row = a.row(i);
-    T diagonal = 0;
+    T diagonal = me.is_unit(); // ones need no division by zero
     if constexpr (is_sorted) {
       while (row.begin < row.end && row.columns[row.begin] < own) ++row.begin;
       if (row.begin < row.end) diagonal = row.value(row.begin++);
@@ -150,9 +150,8 @@ template <member me, class T> static void solve_many(index_t first, index_t last
   } else if constexpr (me.is_transposed()) {
     eliminate<me, solution::of_many>(m, a, sides);
   } else if constexpr (me.is_lower()) {
-    if (T *sums = static_cast<T *>(zelk_serv_allocate(int64_t(*n) * sizeof(T), 128))) {
-      substitute_with_sums<me>(m, a, sides, sums);
-      zelk_serv_deallocate(sums);
+    if (const work<T> sums = obtain<T>(*n)) {
+      substitute_with_sums<me>(m, a, sides, sums.get());
     } else {
       substitute<me, solution::without_memory>(m, a, sides);
     }

@@ -155,7 +155,7 @@ template <class T> void check_spread(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
   });
 }
 
-template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS(index_t, T)) {
+template <class T> static void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS(index_t, T)) {
   for_lengths<T>(me.base, false, [&](const rough_matrix<T> &m) {
     const std::vector<T> x = rough_numbers<T>(n, 2);
     std::vector<T> y = rough_numbers<T>(n, 3), want = y;

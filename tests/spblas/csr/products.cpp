@@ -74,7 +74,7 @@ template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
   }
 }
 
-template <class T> void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS(index_t, T)) {
+template <class T> static void check_whole(member me, void(*kernel) ZELK_MVOUT_SEQ_ARGS(index_t, T)) {
   const sparse_matrix<T> a = draw_for<T>(me, 140);
   const index_t n = a.rows;
   const std::vector<T> x = whole_numbers<T>(n, 2);

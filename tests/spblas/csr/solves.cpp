@@ -1,6 +1,9 @@
 // Solves with CSR matrices: all members get the product of their matrix with a known solution.
 #include <gtest/gtest.h>
 
+#include <cfenv>
+#include <limits>
+
 #include "core/zelk_core_settings.h"
 #include "tests/spblas/matrices.h"
 #include "zelk_avx2/spblas.h"
@@ -150,6 +153,19 @@ template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_A
     check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__svout_seq));                                            \
     check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                            \
   }
-TEST(csr_solves, choose_among_diagonals) { ZELK_CSR_REAL_SOLVES(CHECK_ODD_ROWS) }
+TEST(csr_solves, choose_among_diagonals){ZELK_CSR_REAL_SOLVES(CHECK_ODD_ROWS)}
+
+// Ones are never divided by, and a row of sums that no memory can hold is done without.
+TEST(csr_solves, unit_diagonals_and_absurd_widths) {
+  const index_t one = 1, zero = 0, columns = std::numeric_limits<index_t>::max() / 2 + 1, begin = 0, end = 0;
+  const float alpha = 1;
+  for (const auto solve : {ZELK_SPBLAS(scsr0ntuuc__smout_par), ZELK_SPBLAS(scsr0ntluc__smout_par)}) {
+    float b = 3;
+    std::feclearexcept(FE_ALL_EXCEPT);
+    solve(&one, &one, &one, &columns, &alpha, nullptr, nullptr, &begin, &end, &b, &one, &zero);
+    EXPECT_FALSE(std::fetestexcept(FE_DIVBYZERO));
+    EXPECT_EQ(b, 3);
+  }
+}
 
 } // namespace zelk::ZELK_WIDTH::test
