@@ -1,5 +1,6 @@
 // Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
 #include "blas/gemm/solve/solve.h"
+#include "dense/columns.h"
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
@@ -58,15 +59,8 @@ template <class T> static ZELK_INLINE T subtract_last(T t, T x, T v, last_elemen
 }
 
 // to -= factor * from.
-template <class T> static void subtract_multiple(int64_t count, T factor, const T *from, T *to,
-                                                 last_elements last = last_elements::as_others) {
+template <class T> static void subtract_multiple(int64_t count, T factor, const T *from, T *to) {
   for_runs<T>(count, [&]<class V>(V, int64_t i) {
-    if constexpr (is_complex<T> && lanes<V> == 1) {
-      if (last != last_elements::as_others) {
-        store(to + i, subtract_last(load<T>(to + i), factor, load<T>(from + i), last));
-        return;
-      }
-    }
     write(to + i, subtract(read<V>(to + i), spread<V>(factor), read<V>(from + i)));
   });
 }
@@ -87,10 +81,41 @@ template <class T> static void divide_run(int64_t count, T d, T *x) {
 
 // ---- from the left ----
 
+// Columns up to this length are solved side by side, in the lanes of registers: short loops cost more than their work.
+constexpr int64_t short_column = 16;
+
+// Calls solve(t), with a register for each row, for all whole registers of columns up to `to`. Returns the next column.
+template <class R, class Solve>
+static int64_t solve_side_by_side(const triangular_call<R> &x, int64_t from, int64_t to, const Solve &solve) {
+  using V = reg<R>;
+  const dense_columns<R, layout::column_major> b{x.b, x.ldb};
+  if (x.m > short_column) return from;
+  for (; to - from >= lanes<V>; from += lanes<V>) {
+    V t[short_column];
+    for (int64_t i = 0; i < x.m; ++i) t[i] = b.template load_row<V>(i, from);
+    solve(t);
+    for (int64_t i = 0; i < x.m; ++i) b.store_row(i, from, t[i]);
+  }
+  return from;
+}
+
 // op(A) = A: a solved element takes its column of A out of the others.
 template <class T> static void solve_by_columns(const triangular_call<T> &x) {
   const bool forward = x.solves_forward();
-  for (int64_t j = 0; j < x.n; ++j) {
+  int64_t j = 0;
+  if constexpr (!is_complex<T>) {
+    using V = reg<T>;
+    j = solve_side_by_side(x, 0, x.n, [&](V *t) {
+      for (int64_t i = 0; i < x.m; ++i) t[i] = broadcast<V>(x.alpha) * t[i];
+      for (int64_t step = 0; step < x.m; ++step) {
+        const int64_t k = forward ? step : x.m - 1 - step, first = forward ? k + 1 : 0;
+        if (!x.unit) t[k] = t[k] / broadcast<V>(x.value(k, k));
+        for (int64_t i = first; i < first + x.m - 1 - step; ++i)
+          t[i] = subtract(t[i], broadcast<V>(x.value(i, k)), t[k]);
+      }
+    });
+  }
+  for (; j < x.n; ++j) {
     T *b = x.b + j * x.ldb;
     scale_run(x.m, x.alpha, b);
     for (int64_t step = 0; step < x.m; ++step) {
@@ -125,6 +150,20 @@ template <bool conjugates> struct solving_step {
 template <class T, row_sum order, bool conjugates>
 static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to) {
   const bool forward = x.solves_forward();
+  if constexpr (!is_complex<T>) {
+    using V = reg<T>;
+    from = solve_side_by_side(x, from, to, [&](V *t) {
+      for (int64_t step = 0; step < x.m; ++step) {
+        const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
+        const auto terms = one_at_a_time<V>([&](V &sum, int64_t k, bool rounded) {
+          const V a = broadcast<V>(x.value(i, k));
+          sum = rounded ? sum - a * t[k] : subtract(sum, a, t[k]);
+        });
+        t[i] = sum_row<order>(first, first + step, terms, broadcast<V>(x.alpha) * t[i]);
+        if (!x.unit) t[i] = t[i] / broadcast<V>(x.value(i, i));
+      }
+    });
+  }
   for (int64_t j = from; j < to; ++j) {
     T *b = x.b + j * x.ldb;
     for (int64_t step = 0; step < x.m; ++step) {
@@ -211,37 +250,90 @@ static void subtract_eight(int64_t m, const T *factors, const T *from, int64_t l
   });
 }
 
-// op(A) = A: a column takes all that are solved, then the diagonal.
-template <class T> static void solve_from_solved(const triangular_call<T> &x) {
-  const bool forward = x.solves_forward();
-  for (int64_t step = 0; step < x.n; ++step) {
-    const int64_t j = forward ? step : x.n - 1 - step, end = forward ? j : x.n;
+// A is lower, op(A) = A: a column takes all that are solved, eight at a time, then the diagonal.
+template <class T> static void solve_in_groups(const triangular_call<T> &x) {
+  for (int64_t j = x.n - 1; j >= 0; --j) {
     T *b = x.b + j * x.ldb;
     scale_run(x.m, x.alpha, b);
-    int64_t k = forward ? 0 : j + 1;
-    for (; !forward && end - k >= 8; k += 8) subtract_eight(x.m, x.element(k, j), x.b + k * x.ldb, x.ldb, b);
-    for (; k < end; ++k) subtract_multiple(x.m, x.value(k, j), x.b + k * x.ldb, b);
+    int64_t k = j + 1;
+    for (; x.n - k >= 8; k += 8) subtract_eight(x.m, x.element(k, j), x.b + k * x.ldb, x.ldb, b);
+    for (; k < x.n; ++k) subtract_multiple(x.m, x.value(k, j), x.b + k * x.ldb, b);
     if (!x.unit) divide_run(x.m, x.value(j, j), b);
   }
 }
 
-// op(A) is a transpose: a solved column goes into all others, and takes alpha last.
-template <class T> static void solve_into_others(const triangular_call<T> &x) {
-  const bool forward = x.solves_forward(), conjugates = x.op == gemm_operation::conjugated;
-  for (int64_t step = 0; step < x.n; ++step) {
-    const int64_t k = forward ? step : x.n - 1 - step, first = forward ? k + 1 : 0, count = x.n - 1 - step;
-    T *b = x.b + k * x.ldb;
-    if (!x.unit) divide_run(x.m, x.value(k, k), b);
-    for (int64_t l = 0; l < count; ++l) {
-      // Forward, columns come in groups of eight.
-      const bool in_group = forward && l < count / 8 * 8 && l % 8 != 0;
-      const last_elements last = !conjugates ? last_elements::as_others
-                                 : in_group  ? last_elements::whole
-                                             : last_elements::rounded;
-      subtract_multiple(x.m, x.value(k, first + l), b, x.b + (first + l) * x.ldb, last);
+// Some rows: columns take all that are solved one by one, four columns at a time. read(p) and write(p, t) move what
+// lies in the rows, subtract(t, k, j, v) takes column k's part v out of column j's, divide(t, p, d) ends it.
+template <class T, class Read, class Write, class Subtract, class Divide>
+static ZELK_INLINE void solve_rows_in_turn(const triangular_call<T> &x, int64_t i, const Read &read, const Write &write,
+                                           const Subtract &subtract, const Divide &divide) {
+  const bool forward = x.solves_forward();
+  const auto at = [&](int64_t step) { return forward ? step : x.n - 1 - step; };
+  for_strips<4>(x.n, [&](int64_t start, auto strip) {
+    constexpr int width = strip;
+    decltype(read(x.b)) t[width];
+#pragma GCC unroll 4
+    for (int q = 0; q < width; ++q) t[q] = read(x.b + i + at(start + q) * x.ldb);
+    for (int64_t step = 0; step < start; ++step) {
+      const auto v = read(x.b + i + at(step) * x.ldb);
+#pragma GCC unroll 4
+      for (int q = 0; q < width; ++q) t[q] = subtract(t[q], at(step), at(start + q), v);
     }
-    scale_run(x.m, x.alpha, b);
+#pragma GCC unroll 4
+    for (int q = 0; q < width; ++q) {
+      const int64_t j = at(start + q);
+      for (int p = 0; p < q; ++p) t[q] = subtract(t[q], at(start + p), j, t[p]);
+      if (!x.unit) t[q] = divide(t[q], x.value(j, j));
+      write(x.b + i + j * x.ldb, t[q]);
+    }
+  });
+}
+
+// Where the order of solution is that of the sums, too. A transposed triangle takes alpha last.
+template <class T> static void solve_in_turn(const triangular_call<T> &x) {
+  const auto scale = [&] {
+    for (int64_t j = 0; j < x.n; ++j) scale_run(x.m, x.alpha, x.b + j * x.ldb);
+  };
+  if (x.plain()) scale();
+  if constexpr (!is_complex<T>) {
+    using V = reg<T>;
+    const auto take = [&](V t, int64_t k, int64_t j, V v) { return subtract(t, broadcast<V>(x.value(k, j)), v); };
+    const auto divide = [](V t, T d) { return t / broadcast<V>(d); };
+    int64_t i = 0;
+    for (; x.m - i >= lanes<V>; i += lanes<V>) solve_rows_in_turn(x, i, load<V>, store<V>, take, divide);
+    if (const int64_t count = x.m - i)
+      solve_rows_in_turn(
+          x, i, [=](const T *p) { return load_repeating<V>(p, count); }, [=](T *p, V t) { store_part(p, t, count); },
+          take, divide);
+  } else {
+    // Forward, the columns behind a solved one come in groups of eight, which decides how conjugates are rounded.
+    const bool forward = x.solves_forward(), conjugates = x.op == gemm_operation::conjugated;
+    const auto rounding_of = [&](int64_t k, int64_t j) {
+      const int64_t l = j - k - 1;
+      const bool in_group = forward && l < (x.n - 1 - k) / 8 * 8 && l % 8 != 0;
+      return in_group ? last_elements::whole : last_elements::rounded;
+    };
+    for_runs<T>(x.m, [&]<class V>(V, int64_t i) {
+      const auto take = [&](split<V> t, int64_t k, int64_t j, split<V> v) {
+        const T factor = x.value(k, j);
+        if constexpr (lanes<V> == 1) {
+          if (conjugates) {
+            const T left = subtract_last(T{t.re, t.im}, factor, T{v.re, v.im}, rounding_of(k, j));
+            return split<V>{left.re, left.im};
+          }
+        }
+        return subtract(t, spread<V>(factor), v);
+      };
+      const auto divide = [](split<V> t, T d) {
+        T quotients[lanes<V>];
+        store_split(quotients, t);
+        divide_run(lanes<V>, d, quotients);
+        return load_split<V>(quotients);
+      };
+      solve_rows_in_turn(x, i, load_split<V>, store_split<V>, take, divide);
+    });
   }
+  if (!x.plain()) scale();
 }
 
 template <class T> void solve_unblocked(const triangular_call<T> &x) {
@@ -250,7 +342,7 @@ template <class T> void solve_unblocked(const triangular_call<T> &x) {
   if (x.left)
     x.plain() ? solve_by_columns(x) : solve_by_dots(x);
   else
-    x.plain() ? solve_from_solved(x) : solve_into_others(x);
+    x.plain() && !x.upper ? solve_in_groups(x) : solve_in_turn(x);
 }
 
 template void solve_unblocked(const triangular_call<float> &);
