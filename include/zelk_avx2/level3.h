@@ -71,6 +71,14 @@ ZELK_EXPORT void zelk_blas_avx2_xdtrsm ZELK_TRMM_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xctrsm ZELK_TRMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xztrsm ZELK_TRMM_ARGS(zelk_complex_double);
 
+/* trmm for a triangle in packed storage: its columns one after the other, without what lies beyond the diagonal. */
+#define ZELK_TPMM_ARGS(T)                                                                                              \
+  (const char *side, const char *uplo, const char *transa, const char *diag, const int64_t *m, const int64_t *n,       \
+   const T *alpha, const T *ap, T *b, const int64_t *ldb)
+
+ZELK_EXPORT void zelk_blas_avx2_xsptrmm ZELK_TPMM_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_xdptrmm ZELK_TPMM_ARGS(double);
+
 ZELK_END
 
 #endif

@@ -1,6 +1,6 @@
 // Products with a triangular matrix, and solves with one, in place.
-#include "blas/gemm/solve/solve.h"
 #include "blas/level3/calls.h"
+#include "blas/level3/triangles.h"
 #include "core/zelk_core.h"
 
 namespace zelk {
@@ -18,8 +18,14 @@ template <class T, zelk_gemm_type type> static void triangular_entry ZELK_TRMM_A
   const T alpha_value = load<T>(alpha);
   const bool left = is_letter(side, 'L');
   const int64_t order = left ? *m : *n;
-  if (type == zelk_gemm_trsm && !(zelk_serv_cbwr_get(-1) & 0x10000) && solves_in_blocks<T>(left, order))
-    return solve_in_blocks(triangular_call_of(*side, *uplo, *transa, *diag, *m, *n, alpha_value, a, *lda, b, *ldb));
+  const auto call = [&] {
+    return triangular_call_of(*side, *uplo, *transa, *diag, *m, *n, alpha_value, a, *lda, b, *ldb);
+  };
+  if constexpr (type == zelk_gemm_trsm) {
+    if (!(zelk_serv_cbwr_get(-1) & 0x10000) && solves_in_blocks<T>(left, order)) return solve_in_blocks(call());
+  } else if constexpr (!is_complex<T>) {
+    if (order <= largest_small_triangle) return multiply_by_small_triangle(call());
+  }
   if (!equals(alpha_value, 1)) gemm_scale<T>(*m, *n, alpha_value, b, *ldb);
   if (is_zero(alpha_value)) return;
 
