@@ -26,9 +26,8 @@ static ZELK_INLINE void multiply(const small_triangle_factors<lane_type<V>> &fac
 }
 
 // Rows of `count` columns of B in the lanes, or back.
-template <bool in, class R, int order>
-static ZELK_INLINE void move_columns(const triangular_call<R> &x, int64_t j, int64_t count, reg<R> (&row)[order]) {
-  using V = reg<R>;
+template <bool in, class R, class V, int order>
+static ZELK_INLINE void move_columns(const triangular_call<R> &x, int64_t j, int64_t count, V (&row)[order]) {
   constexpr int w = lanes<V>;
 #pragma GCC unroll 3
   for (int first = 0; first < order; first += w) {
@@ -57,16 +56,17 @@ static ZELK_INLINE void move_columns(const triangular_call<R> &x, int64_t j, int
 
 template <class R, int order, bool left, bool earlier>
 static void multiply_all(const triangular_call<R> &x, const small_triangle_factors<R> &factors) {
-  using V = reg<R>;
+  // Short columns would leave half of a longer register empty.
+  using V = std::conditional_t<left && order <= 4, reg<R, 4>, reg<R>>;
   constexpr int w = lanes<V>;
   const int64_t across = x.across();
   for (int64_t at = 0; at < across; at += w) {
     const int64_t count = std::min<int64_t>(w, across - at);
     V line[order];
     if constexpr (left) {
-      move_columns<true, R, order>(x, at, count, line);
+      move_columns<true>(x, at, count, line);
       multiply<V, order, earlier>(factors, line);
-      move_columns<false, R, order>(x, at, count, line);
+      move_columns<false>(x, at, count, line);
     } else {
       const auto column = [&](int i) { return x.b + at + i * x.ldb; };
 #pragma GCC unroll 10
