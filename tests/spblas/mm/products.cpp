@@ -141,7 +141,7 @@ template <class T> void check_seq(member me, seq_kernel<T> kernel) {
     check_seq<T>(member_named(#name), ZELK_SPBLAS(name##__mmout_seq));                                                 \
   }
 
-TEST(csr_mm, general){ZELK_CSR_MM_COLUMNS(CHECK_PAR)} TEST(csr_mm, triangles) {}
+TEST(csr_mm, general){ZELK_CSR_MM_ROWS(CHECK_PAR) ZELK_CSR_MM_COLUMNS(CHECK_PAR)} TEST(csr_mm, triangles) {}
 TEST(csr_mm, skew) {}
 TEST(csr_mm, mirrored) {}
 TEST(csr_mm, transposed) {}
