@@ -142,8 +142,8 @@ template <class T> void check_seq(member me, seq_kernel<T> kernel) {
   }
 
 TEST(csr_mm, general){ZELK_CSR_MM_ROWS(CHECK_PAR) ZELK_CSR_MM_COLUMNS(CHECK_PAR)} TEST(csr_mm, triangles){
-    ZELK_CSR_MM_TRIANGLES(CHECK_PAR)} TEST(csr_mm, skew){ZELK_CSR_MM_SKEW(CHECK_PAR)} TEST(csr_mm, mirrored) {}
-TEST(csr_mm, transposed) {}
+    ZELK_CSR_MM_TRIANGLES(CHECK_PAR)} TEST(csr_mm, skew){ZELK_CSR_MM_SKEW(CHECK_PAR)} TEST(csr_mm, mirrored){
+    ZELK_CSR_MM_MIRRORED(CHECK_PAR)} TEST(csr_mm, transposed) {}
 TEST(csr_mm, diagonals) {}
 
 // Without rows only transposed matrices have anything to do: C has k rows then.
@@ -162,7 +162,8 @@ template <class T> void check_no_rows(member me, par_kernel<T> kernel) {
     check_no_rows<T>(member_named(#name), ZELK_SPBLAS(name##__mmout_par));                                             \
   }
 TEST(csr_mm, no_rows) {
-  ZELK_CSR_MM_COLUMNS(CHECK_NO_ROWS) ZELK_CSR_MM_TRIANGLES(CHECK_NO_ROWS) ZELK_CSR_MM_SKEW(CHECK_NO_ROWS)
+  ZELK_CSR_MM_COLUMNS(CHECK_NO_ROWS)
+  ZELK_CSR_MM_TRIANGLES(CHECK_NO_ROWS) ZELK_CSR_MM_SKEW(CHECK_NO_ROWS) ZELK_CSR_MM_MIRRORED(CHECK_NO_ROWS)
 }
 
 } // namespace zelk::ZELK_WIDTH::test
