@@ -1,6 +1,8 @@
 // All products of compressed rows with dense matrices, to the last bit.
 #include <gtest/gtest.h>
 
+#include <sys/mman.h>
+
 #include "tests/spblas/mm/model.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
@@ -143,8 +145,8 @@ template <class T> void check_seq(member me, seq_kernel<T> kernel) {
 
 TEST(csr_mm, general){ZELK_CSR_MM_ROWS(CHECK_PAR) ZELK_CSR_MM_COLUMNS(CHECK_PAR)} TEST(csr_mm, triangles){
     ZELK_CSR_MM_TRIANGLES(CHECK_PAR)} TEST(csr_mm, skew){ZELK_CSR_MM_SKEW(CHECK_PAR)} TEST(csr_mm, mirrored){
-    ZELK_CSR_MM_MIRRORED(CHECK_PAR)} TEST(csr_mm, transposed) {}
-TEST(csr_mm, diagonals) {}
+    ZELK_CSR_MM_MIRRORED(CHECK_PAR)} TEST(csr_mm, transposed){ZELK_CSR_MM_TRANSPOSED(CHECK_PAR)} TEST(csr_mm,
+                                                                                                      diagonals) {}
 
 // Without rows only transposed matrices have anything to do: C has k rows then.
 template <class T> void check_no_rows(member me, par_kernel<T> kernel) {
@@ -161,9 +163,41 @@ template <class T> void check_no_rows(member me, par_kernel<T> kernel) {
     SCOPED_TRACE(#name);                                                                                               \
     check_no_rows<T>(member_named(#name), ZELK_SPBLAS(name##__mmout_par));                                             \
   }
-TEST(csr_mm, no_rows) {
-  ZELK_CSR_MM_COLUMNS(CHECK_NO_ROWS)
-  ZELK_CSR_MM_TRIANGLES(CHECK_NO_ROWS) ZELK_CSR_MM_SKEW(CHECK_NO_ROWS) ZELK_CSR_MM_MIRRORED(CHECK_NO_ROWS)
+TEST(csr_mm, no_rows){ZELK_CSR_MM_COLUMNS(CHECK_NO_ROWS) ZELK_CSR_MM_TRIANGLES(CHECK_NO_ROWS)
+                          ZELK_CSR_MM_SKEW(CHECK_NO_ROWS) ZELK_CSR_MM_MIRRORED(CHECK_NO_ROWS)
+                              ZELK_CSR_MM_TRANSPOSED(CHECK_NO_ROWS)}
+
+// Small integers, large matrices: the last rows and columns lie behind 2^31 elements. Memory is only reserved.
+TEST(csr_mm, far_elements) {
+  const index_t ld = 1 << 30, one = 1, four = 4;
+  const size_t bytes = (size_t(3) << 32) + 4096;
+  void *memory[2];
+  for (void *&p : memory) {
+    p = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    ASSERT_NE(p, MAP_FAILED);
+  }
+  float *b = static_cast<float *>(memory[0]), *c = static_cast<float *>(memory[1]);
+  const size_t last = 3 * size_t(ld);
+  b[last] = 5;
+  const float value = 2, scale = 1, zero = 0;
+  const index_t begins[] = {0, 0, 0, 0}, ends[] = {0, 0, 0, 1}, column = 3;
+  const auto run = [&](par_kernel<float> kernel, index_t first, index_t to, const index_t *at) {
+    c[last] = 0;
+    kernel(&first, &to, &four, &one, &four, &scale, &value, at, begins, ends, b, &ld, c, &ld, &zero);
+    return c[last];
+  };
+  EXPECT_EQ(run(ZELK_SPBLAS(scsr0ng__c__mmout_par), 4, 4, &column), 10);
+  EXPECT_EQ(run(ZELK_SPBLAS(scsr0ntlnc__mmout_par), 1, 1, &column), 10);
+  EXPECT_EQ(run(ZELK_SPBLAS(scsr0tg__c__mmout_par), 1, 1, &column), 10);
+  b[last + 3] = 5; // in column-major matrices the last column is far away
+  const auto in_columns = [&](par_kernel<float> kernel) {
+    c[last + 3] = 0;
+    kernel(&four, &four, &four, &four, &four, &scale, &value, &column, begins, ends, b, &ld, c, &ld, &zero);
+    return c[last + 3];
+  };
+  EXPECT_EQ(in_columns(ZELK_SPBLAS(scsr0ng__f__mmout_par)), 10);
+  EXPECT_EQ(in_columns(ZELK_SPBLAS(scsr0nsunf__mmout_par)), 10);
+  for (void *p : memory) munmap(p, bytes);
 }
 
 } // namespace zelk::ZELK_WIDTH::test
