@@ -146,7 +146,9 @@ template <class T> void check_seq(member me, seq_kernel<T> kernel) {
 TEST(csr_mm, general){ZELK_CSR_MM_ROWS(CHECK_PAR) ZELK_CSR_MM_COLUMNS(CHECK_PAR)} TEST(csr_mm, triangles){
     ZELK_CSR_MM_TRIANGLES(CHECK_PAR)} TEST(csr_mm, skew){ZELK_CSR_MM_SKEW(CHECK_PAR)} TEST(csr_mm, mirrored){
     ZELK_CSR_MM_MIRRORED(CHECK_PAR)} TEST(csr_mm, transposed){ZELK_CSR_MM_TRANSPOSED(CHECK_PAR)} TEST(csr_mm,
-                                                                                                      diagonals) {}
+                                                                                                      diagonals) {
+  ZELK_CSR_MM_DIAGONALS(CHECK_SEQ)
+}
 
 // Without rows only transposed matrices have anything to do: C has k rows then.
 template <class T> void check_no_rows(member me, par_kernel<T> kernel) {
