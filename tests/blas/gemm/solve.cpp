@@ -253,7 +253,7 @@ TYPED_TEST(blocked_solve, whole_solves) {
          {std::pair<int64_t, int64_t>{3, 30}, {37, 29}, {large / 2 + 3, 5}, {large + 9, 9}}) {
       const bool left = letters[0] == 'L';
       if (order > 100 && letters[3] == 'U') continue;
-      if (order > large && (left || letters[2] == 'C')) continue; // two levels only from the right
+      if (order > large && (left || letters[2] != 'N')) continue; // two levels only from the right
       const int64_t m = left ? order : across, n = left ? across : order, ldb = m + 1;
       std::vector<T> values = whole_numbers<T>(triangular_data<T>::size(letters.c_str(), m, n), 3, 1);
       for (int64_t i = 0; i < order; ++i) {

@@ -2,19 +2,9 @@
 #include "blas/gemm/small/triangular.h"
 
 #include "blas/gemm/small/columns.h"
+#include "dense/runs.h"
 
 namespace zelk {
-
-// to += factor * from.
-template <class T> static void add_multiple(int64_t count, T factor, const T *from, T *to) {
-  each_register<T>(0, count, [&]<class V>(V, int64_t i) {
-    store(to + i, plain_step::add<T, false>(load<V>(to + i), broadcast_element<V>(factor), load<V>(from + i)));
-  });
-}
-template <class T> static void scale_run(int64_t count, T factor, T *x) {
-  each_register<T>(
-      0, count, [&]<class V>(V, int64_t i) { store(x + i, times<T>(broadcast_element<V>(factor), load<V>(x + i))); });
-}
 
 // ---- from the left ----
 
