@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "rounding/products.h"
 #include "simd/width.h"
 #include "storage/member.h"
 #include "tests/support/fill.h"
@@ -82,25 +83,41 @@ template <class T> std::vector<T> dense(const sparse_matrix<T> &a) {
   return all;
 }
 
+// A real number, or a complex one.
+template <class T> constexpr T scalar(double re, double im) {
+  if constexpr (is_complex<T>)
+    return {real_of<T>(re), real_of<T>(im)};
+  else
+    return T(re);
+}
+
 inline bool is_used(member m, int64_t i, int64_t j) {
   if (m.kind == matrix_kind::general) return true;
   if (i == j) return m.kind != matrix_kind::skew && !m.is_unit();
   return m.kind != matrix_kind::diagonal && (j < i) == m.is_lower();
 }
 
-// The real matrix that a member works with when it is given `a`, dense: its part of `a`, completed and transposed.
+// The matrix that a member works with when it is given `a`, dense: its part of `a`, completed, transposed and
+// conjugated.
 template <class T> std::vector<T> meant(const sparse_matrix<T> &a, member m) {
   const std::vector<T> all = dense(a);
   const int64_t n = a.columns;
-  const bool has_mirror = m.kind == matrix_kind::symmetric || m.kind == matrix_kind::skew;
-  std::vector<T> result(m.is_transposed() ? n * a.rows : a.rows * n);
-  auto put = [&](int64_t i, int64_t j, T value) { result[m.is_transposed() ? j * a.rows + i : i * n + j] = value; };
+  std::vector<T> result(m.transposes() ? n * a.rows : a.rows * n);
+  auto put = [&](int64_t i, int64_t j, T value) {
+    result[m.transposes() ? j * a.rows + i : i * n + j] = m.conjugates() ? zelk::conjugate(value) : value;
+  };
   for (int64_t i = 0; i < a.rows; ++i) {
-    if (m.is_unit()) put(i, i, 1);
+    if (m.is_unit()) put(i, i, scalar<T>(1, 0));
     for (int64_t j = 0; j < n; ++j) {
       if (!is_used(m, i, j)) continue;
-      put(i, j, all[i * n + j]);
-      if (has_mirror && i != j) put(j, i, m.kind == matrix_kind::skew ? -all[i * n + j] : all[i * n + j]);
+      const T value = all[i * n + j];
+      put(i, j, value);
+      if (m.is_mirrored() && i != j) {
+        put(j, i,
+            m.kind == matrix_kind::skew        ? zelk::negated(value)
+            : m.kind == matrix_kind::hermitian ? zelk::conjugate(value)
+                                               : value);
+      }
     }
   }
   return result;
@@ -110,8 +127,15 @@ template <class T> std::vector<T> meant(const sparse_matrix<T> &a, member m) {
 template <class T> void poison_unused(sparse_matrix<T> &a, member m) {
   for (int64_t i = 0; i < a.rows; ++i) {
     for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p)
-      if (!is_used(m, i, a.indices[p] - a.base)) a.values[p] = std::numeric_limits<T>::quiet_NaN();
+      if (!is_used(m, i, a.indices[p] - a.base)) a.values[p] = nans<T>(1)[0];
   }
+}
+
+// For comparisons by value, whatever the signs of zeros.
+template <class T> std::vector<real_of<T>> numbers_in(const std::vector<T> &all) {
+  std::vector<real_of<T>> numbers(all.size() * parts<T>);
+  if (!all.empty()) std::memcpy(numbers.data(), all.data(), all.size() * sizeof(T));
+  return numbers;
 }
 
 } // namespace zelk::ZELK_WIDTH::test
