@@ -177,6 +177,18 @@ template <class T, bool conjugates = false, register_type V> ZELK_INLINE V add_r
   }
 }
 
+// Subtracts a·x: the imaginary part as a whole. The real part takes two fused steps, with the imaginary parts' product
+// first or last.
+template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product(V sum, V a, V x) {
+  if constexpr (!is_complex<T>) {
+    return fma(-a, x, sum);
+  } else {
+    const V re = real_parts(x), im = imaginary_parts(x), a_re = real_parts(a), a_im = imaginary_parts(a);
+    const V real = imaginary_first ? fma(-re, a_re, fma(a_im, im, sum)) : fma(im, a_im, -fma(a_re, re, -sum));
+    return combine_parts(real, sum - fma(im, a_re, a_im * re));
+  }
+}
+
 // The product and the step of kernels that keep several rows side by side.
 template <class T, class V> ZELK_INLINE V product(V a, V x) { return times<T>(a, x); }
 template <class T, class V> ZELK_INLINE V add_product(V sum, V a, V x) { return add_half_fused<T>(sum, a, x); }

@@ -104,13 +104,6 @@ template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T a
     return plain_step::add<T, false>(plus(y, negated(correction)), x, alpha);
 }
 
-// Subtracts w·x, the imaginary part as a whole. Of the real part either both products are rounded or both fused.
-template <class T, class S> ZELK_INLINE S subtract_mirrored(S sum, S w, S x, bool rounded) {
-  const T y = to_element<T>(sum), a = to_element<T>(w), b = to_element<T>(x);
-  return to_register(
-      T{rounded ? (y.re - a.re * b.re) + a.im * b.im : fma(b.im, a.im, fma(-b.re, a.re, y.re)), y.im - times(a, b).im});
-}
-
 template <member me, class T>
 requires is_complex<T>
 static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, unaligned<T> *y) {
@@ -160,7 +153,9 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
         const S w = factor<mirror_conjugates>(alpha, value, fuses), old = load<S>(y + column);
         S fresh;
         if constexpr (is_skew)
-          fresh = subtract_mirrored<T>(old, w, own_x, is_grouped && !me.is_single());
+          fresh = is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, -w, own_x),
+                                                                subtract_product<T, false>(old, w, own_x))
+                                                : subtract_product<T, false>(old, w, own_x);
         else if (is_grouped)
           fresh = add_rounded_then_subtract<T>(old, own_x, w);
         else

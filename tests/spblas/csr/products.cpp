@@ -38,9 +38,9 @@ template <class T> struct run {
   size_t odd_bytes; // in the addresses of all arrays
 };
 // With beta = 0, of either sign, the old y is full of NaN.
-template <class T> static const run<T> runs[] = {{scalar<T>(2, 1), scalar<T>(-3, 2), 0},
-                                                 {scalar<T>(-1, 0), scalar<T>(-0.0, 0), 0},
-                                                 {scalar<T>(1, -1), scalar<T>(1, 0), 1}};
+template <class T> static const run<T> runs[] = {{number<T>(2, 1), number<T>(-3, 2), 0},
+                                                 {number<T>(-1, 0), number<T>(-0.0, 0), 0},
+                                                 {number<T>(1, -1), number<T>(1, 0), 1}};
 
 template <class T> std::vector<T> old_y(int64_t n, T beta) {
   return is_zero(beta) ? nans<T>(n) : whole_numbers<T>(n, 3);
@@ -123,7 +123,7 @@ template <class T> void check_unused(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
   for (int64_t most : {5, 12, 50}) {
     sparse_matrix<T> a = draw<T>({.rows = m, .columns = n, .most = most, .base = me.base, .has_diagonal = false}, 7);
     const std::vector<T> x = whole_numbers<T>(n, 2),
-                         want = dense_product<T>(meant(a, me), scalar<T>(1, 0), x, T{}, std::vector<T>(m));
+                         want = dense_product<T>(meant(a, me), number<T>(1, 0), x, T{}, std::vector<T>(m));
     poison_unused(a, me);
     using R = real_of<T>;
     for (T &value : a.values) {
@@ -132,7 +132,7 @@ template <class T> void check_unused(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
     const csr_arrays<T> in(a);
     const guarded<T> read(std::vector<T>(x.begin(), x.begin() + 60));
     guarded<T> y(nans<T>(m));
-    const T alpha = scalar<T>(1, 0), beta{};
+    const T alpha = number<T>(1, 0), beta{};
     std::feclearexcept(FE_INVALID);
     kernel(&one, &m, &m, &n, &alpha, in.values, in.columns, in.begins, in.ends, read, y, &beta);
     EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << most;

@@ -31,7 +31,7 @@ template <class T> struct rough_matrix {
     for (int64_t i = 0; i < order; ++i) {
       for (int64_t p = a.pointers[i] - base; p < a.pointers[i + 1] - base; ++p) {
         const int64_t j = a.indices[p] - base;
-        a.values[p] = i == j ? plus(a.values[p], scalar<T>(2, 0)) : times(a.values[p], scalar<T>(1 / 32., 0));
+        a.values[p] = i == j ? plus(a.values[p], number<T>(2, 0)) : times(a.values[p], number<T>(1 / 32., 0));
         rows[i].push_back({j, a.values[p]});
       }
     }

@@ -16,7 +16,7 @@ template <class T> sparse_matrix<T> draw_for(member m, bool sorted) {
   for (int64_t i = 0; i < a.rows; ++i) {
     for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p)
       if (const double d = (1 << i % 3) * (i % 2 ? -1 : 1); a.indices[p] - a.base == i)
-        a.values[p] = is_complex<T> && i % 5 < 2 ? scalar<T>(0, d) : scalar<T>(d, 0);
+        a.values[p] = is_complex<T> && i % 5 < 2 ? number<T>(0, d) : number<T>(d, 0);
   }
   poison_unused(a, m);
   return a;
@@ -63,7 +63,7 @@ template <class T> system<T> system_for(member me, int64_t count, bool sorted, T
 }
 
 template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
-  const T alpha = is_complex<T> ? scalar<T>(0, 4) : scalar<T>(4, 0);
+  const T alpha = is_complex<T> ? number<T>(0, 4) : number<T>(4, 0);
   system<T> s = system_for<T>(me, 1, false, alpha);
   const index_t n = 150;
   const csr_arrays<T> in(s.a);
@@ -76,7 +76,7 @@ template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(i
 }
 
 template <class T> void check_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
-  const T alpha = is_complex<T> ? scalar<T>(0, 4) : scalar<T>(4, 0);
+  const T alpha = is_complex<T> ? number<T>(0, 4) : number<T>(4, 0);
   const index_t n = 150, count = 15;
   const bool sorted = me.base == 1 && !me.is_transposed() && !me.is_lower();
   system<T> s = system_for<T>(me, count, sorted, alpha);
@@ -117,16 +117,16 @@ TEST(csr_solves, find_known_solutions) {
 template <class T> struct odd_rows {
   int base;
   index_t far = wide_index ? index_t(uint64_t(1) << 40) : 1 << 30;
-  T values[2] = {scalar<T>(2, 0), scalar<T>(4, 0)};
+  T values[2] = {number<T>(2, 0), number<T>(4, 0)};
   index_t columns[2] = {base, base}, begins[2] = {far, far + 4}, ends[2] = {far + 2, far + 3};
 };
 
 // The solution for two right-hand sides of 8.
 template <class T> struct outcome { T first, second; };
 template <class T> outcome<T> expected_outcome(member me, bool takes_last, bool skips_empty) {
-  const T eight = scalar<T>(8, 0);
+  const T eight = number<T>(8, 0);
   if (me.is_unit()) return {eight, eight};
-  const T first = scalar<T>(takes_last ? 2 : 4, 0);
+  const T first = number<T>(takes_last ? 2 : 4, 0);
   if constexpr (is_complex<T>)
     return {first, nans<T>(1)[0]};
   else
@@ -146,7 +146,7 @@ template <class T> void expect_outcome(const T (&x)[2], const outcome<T> &want) 
 template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
   const odd_rows<T> a{me.base};
   const index_t n = 2;
-  const T one = scalar<T>(1, 0), eight = scalar<T>(8, 0);
+  const T one = number<T>(1, 0), eight = number<T>(8, 0);
   T x[2] = {eight, eight};
   const bool is_triangular = me.kind == matrix_kind::triangular;
   const bool takes_last = is_triangular && (!me.is_transposed() || (me.is_lower() && me.base == 1));
@@ -160,7 +160,7 @@ template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_A
   if (substitutes && !me.is_lower() && me.base == 1) return; // needs one diagonal entry
   const odd_rows<T> a{me.base};
   const index_t n = 2, one = 1, none = 0;
-  const T alpha = scalar<T>(1, 0), eight = scalar<T>(8, 0);
+  const T alpha = number<T>(1, 0), eight = number<T>(8, 0);
   T b[2] = {eight, eight};
   const outcome<T> want = expected_outcome<T>(me, substitutes && me.is_lower(), false);
   const index_t ld = me.layout == layout::row_major ? 1 : 2;
