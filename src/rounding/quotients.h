@@ -45,6 +45,18 @@ template <class T> ZELK_INLINE T quotient(T x, T d) { return pivot<T>(d, true).a
 // Both parts times the reciprocal of |d|². Real types multiply by 1 / d.
 template <class T> ZELK_INLINE T quotient_by_reciprocal(T x, T d) { return pivot<T>(d, false).apply(x); }
 
+// 1 / x would be infinite, or for a double complex number of the largest exponent 0.
+template <class T> bool lacks_reciprocal(T x) {
+  using R = real_of<T>;
+  const auto subnormal = [](R part) { return std::fpclassify(part) == FP_SUBNORMAL; };
+  if constexpr (is_complex<T>) {
+    const auto huge = [](R part) { return sizeof(R) == 8 && std::isfinite(part) && std::abs(part) >= R(0x1p1023); };
+    return subnormal(x.re) || subnormal(x.im) || huge(x.re) || huge(x.im);
+  } else {
+    return subnormal(x);
+  }
+}
+
 // Smith's form for complex numbers, in their own precision: the divisor's larger part is taken out before anything is
 // squared.
 template <class T> ZELK_INLINE T smith_quotient(T x, T d) {

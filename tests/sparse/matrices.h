@@ -7,6 +7,7 @@
 
 #include "core/zelk_core_settings.h"
 #include "sparse/handle.h"
+#include "tests/support/dense_matrix.h"
 #include "tests/support/elements.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
@@ -36,37 +37,6 @@ SPARSE_API(double, d, sparse_double)
 SPARSE_API(float, s, sparse_single)
 SPARSE_API(zelk_complex_float, c, sparse_single_complex)
 SPARSE_API(zelk_complex_double, z, sparse_double_complex)
-
-template <class T> struct dense_matrix {
-  index_t rows, cols;
-  std::vector<T> elements; // row by row
-  dense_matrix(index_t rows, index_t cols) : rows(rows), cols(cols), elements(size_t(rows) * cols) {}
-  T &operator()(index_t i, index_t j) { return elements[size_t(i) * cols + j]; }
-  const T &operator()(index_t i, index_t j) const { return elements[size_t(i) * cols + j]; }
-  bool operator==(const dense_matrix &other) const {
-    return rows == other.rows && cols == other.cols && same_bits(elements, other.elements);
-  }
-};
-
-template <class T> dense_matrix<T> apply(int32_t operation, const dense_matrix<T> &a) {
-  if (operation == sparse_as_is) return a;
-  dense_matrix<T> t(a.cols, a.rows);
-  for (index_t i = 0; i < a.rows; ++i) {
-    for (index_t j = 0; j < a.cols; ++j)
-      t(j, i) = operation == sparse_conjugate_transposed ? conjugate(a(i, j)) : a(i, j);
-  }
-  return t;
-}
-
-template <class T> dense_matrix<T> operator*(const dense_matrix<T> &a, const dense_matrix<T> &b) {
-  dense_matrix<T> c(a.rows, b.cols);
-  for (index_t i = 0; i < a.rows; ++i) {
-    for (index_t k = 0; k < a.cols; ++k) {
-      for (index_t j = 0; j < b.cols; ++j) c(i, j) = sum_of(c(i, j), product_of(a(i, k), b(k, j)));
-    }
-  }
-  return c;
-}
 
 // Whole numbers, about one in `every` of them stored; the others are zero. Some rows and columns stay empty.
 template <class T> dense_matrix<T> sparse_numbers(index_t rows, index_t cols, uint64_t seed, int every = 3) {

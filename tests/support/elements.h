@@ -19,6 +19,13 @@ template <class T> T conjugate(T x) {
   return x;
 }
 
+template <class T> T negated(T x) {
+  if constexpr (is_complex<T>)
+    return {-x.re, -x.im};
+  else
+    return -x;
+}
+
 template <class T> T sum_of(const T &x, const T &y) {
   if constexpr (is_complex<T>)
     return {x.re + y.re, x.im + y.im};

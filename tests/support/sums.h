@@ -2,6 +2,7 @@
 // compared with these to the last bit. add(sum, i) adds term i.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -11,8 +12,8 @@
 
 namespace zelk::test {
 
-// Halves (see simd/sum.h): `row` partial sums in all lanes of all registers; `last` of them remain. The first begins with
-// `start`.
+// Halves (see simd/sum.h): `row` partial sums in all lanes of all registers; `last` of them remain. The first begins
+// with `start`.
 template <class S, class Add> std::vector<S> sum_in_halves(int row, int last, int64_t n, Add add, S start = {}) {
   std::vector<S> sum(row);
   sum[0] = start;
@@ -100,6 +101,20 @@ template <class S, class Add> S add_up(row_sum how, int64_t n, const Add &add, s
     add(apart ? own : total, at, at - i < how.rest.rounded);
   }
   return apart ? plus(own, total) : total;
+}
+
+// A row of products, of which some may not count.
+template <class T> struct term {
+  T a, b;
+  bool counts = true; // others leave their partial sum alone
+};
+
+template <class T> T add_up(row_sum how, const std::vector<term<T>> &terms, std::optional<T> start = {}) {
+  const auto add = [&](T &sum, int64_t i, bool rounded) {
+    const auto [a, b, counts] = terms[i];
+    if (counts) sum = rounded ? sum + a * b : std::fma(a, b, sum);
+  };
+  return add_up<T>(how, terms.size(), add, start);
 }
 
 } // namespace zelk::test

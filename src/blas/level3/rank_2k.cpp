@@ -1,5 +1,6 @@
 // Updates of a symmetric or Hermitian matrix by two products, each the other's transpose.
 #include "blas/level3/calls.h"
+#include "core/zelk_core.h"
 #include "frame/work.h"
 
 namespace zelk {
@@ -69,13 +70,18 @@ template <class T, class S, bool hermitian> static void rank_2k_update ZELK_SYR2
   triangle_operands x{gemm_operand(first, *n, *k, a, *lda), gemm_operand(second, *k, *n, b, *ldb),
                       gemm_operand('N', *n, *n, c, *ldc)};
   x.c.flags |= upper ? zelk_gemm_upper : zelk_gemm_lower;
-  update_triangle<T>(problem, x);
+  zelk_gemm_kernel_info info;
+  if (!update_triangle<T>(problem, x, info)) return info.small_path(&problem, &x.a, &x.b, &x.c);
 
-  x.a = gemm_operand(first, *n, *k, b, *ldb);
-  x.b = gemm_operand(second, *k, *n, a, *lda);
+  triangle_operands exchanged = x;
+  exchanged.a = gemm_operand(first, *n, *k, b, *ldb);
+  exchanged.b = gemm_operand(second, *k, *n, a, *lda);
   problem.alpha = hermitian ? conjugate(alpha_value) : alpha_value;
   problem.beta = number<T>(1);
-  update_triangle<T>(problem, x);
+  if (update_triangle<T>(problem, exchanged, info)) return;
+  zelk_serv_check_ptr_and_warn(nullptr, hermitian ? "her2k" : "syr2k");
+  problem.type = hermitian ? zelk_gemm_second_of_her2k : zelk_gemm_second_of_syr2k;
+  info.small_path(&problem, &x.a, &x.b, &x.c);
 }
 
 } // namespace zelk

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <bit>
 
-#include "core/zelk_core.h"
 #include "dense/copies.h"
 #include "dft/backends.h"
 #include "dft/install.h"
 #include "dft/node.h"
+#include "dft/roots.h"
 #include "frame/partition.h"
 #include "frame/work.h"
 #include "rounding/products.h"
@@ -146,10 +146,7 @@ template <class C> static int32_t make_plan(dfti_node *node, bluestein_plan<C> *
   const R step = 1 / R(n);
   std::fill(kernel + n, kernel + m, C{});
   for (int64_t k = 0, square = 0; k < n; square = (square + 2 * k + 1) % (2 * n), ++k) { // k k modulo 2n
-    if constexpr (std::is_same_v<R, float>)
-      zelk_serv_libm_sincospif(step * R(square), &kernel[k].im, &kernel[k].re);
-    else
-      zelk_serv_libm_sincospi(step * R(square), &kernel[k].im, &kernel[k].re);
+    sine_and_cosine_of_pi(step * R(square), &kernel[k].im, &kernel[k].re);
     chirp[k] = conjugate(kernel[k]);
     if (k) kernel[m - k] = kernel[k];
   }

@@ -7,24 +7,13 @@
 
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/vectors.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk::test {
 
 // Around the widths of all vector loops: a scalar, a register, a pass of the main loop.
 inline const int64_t sizes[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 11, 15, 16, 17, 31, 32, 33, 47, 63, 64, 65, 100, 131};
-
-inline int64_t elements_needed(int64_t n, int64_t inc) { return n <= 0 ? 0 : (n - 1) * std::abs(inc) + 1; }
-
-// Position of logical element i.
-inline int64_t at(int64_t i, int64_t n, int64_t inc) { return inc < 0 ? (n - 1 - i) * -inc : i * inc; }
-
-struct placement {
-  int64_t incx, incy;
-  size_t odd_bytes;
-};
-inline const placement placements[] = {{1, 1, 0},  {1, 1, 3},   {2, 3, 0}, {-1, 1, 0},
-                                       {1, -2, 1}, {-1, -1, 0}, {0, 1, 0}, {3, 0, 0}};
 
 // kernel(n, x, incx, y, incy) works on the vectors; formula(x, y) does the same to one pair of elements.
 template <class T, class Kernel, class Formula>

@@ -31,12 +31,6 @@ template <class T> static T diagonal_product(T a, T x) {
   else
     return a * x;
 }
-template <class T> static T negated(T x) {
-  if constexpr (is_complex<T>)
-    return {-x.re, -x.im};
-  else
-    return -x;
-}
 
 template <class T> static std::vector<T> result(member me, int64_t m, int64_t n, int64_t offset,
                                                 const stored_matrix<T> &a, std::vector<T> x) {

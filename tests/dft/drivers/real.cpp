@@ -295,6 +295,7 @@ TYPED_TEST(real_descriptors, with_complex_spectra_take_any_layout) {
       {{{10, 7}, {5, 50}, {5, 30}, 5, 1, 1}, false},
       {{{34, 33}, {1, 34}, {1, 18}}, false},
       {{{5, 6, 7}, {1, 5, 31}, {1, 3, 18}, 2, 250, 126}, false},
+      {{{6, 5, 1}, {1, 6, 30}, {1, 4, 20}}, false},
       {{{6, 5, 4}, {3, 20, 101}, {2, 9, 50}, 2, 500, 300}, false},
       {{{4, 3, 2, 5}, {1, 4, 12, 24}, {2, 7, 30, 70}, 2, 121, 400}, false},
       // in place: over each other, with gaps, and where an early spectrum would meet a later signal
