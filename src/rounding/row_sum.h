@@ -236,9 +236,9 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
       sum = (start + ... + sums.template met<how.stages[last].meet, detail::numbers<Terms>>().at[0]);
     }
   }
-  const auto add_rest = [&](S & to) __attribute__((always_inline)) {
+  auto add_rest = [&](S &to) {
     const int64_t rounded_end = rest.rounded > 0 ? i + rest.rounded : i;
-    const auto add = [&](int64_t k) __attribute__((always_inline)) {
+    auto add = [&](int64_t k) {
       if (rest.rounded == rest.all || (rest.rounded > 0 && k < rounded_end))
         terms.template add<true>(to, k);
       else
