@@ -154,6 +154,7 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
     from = solve_side_by_side(x, from, to, [&](V *t) {
       for (int64_t step = 0; step < x.m; ++step) {
         const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
+        if (first < 0 || first + step > short_column) __builtin_unreachable(); // the long steps of the order never run
         const auto terms = one_at_a_time<V>([&](V &sum, int64_t k, bool rounded) {
           const V a = broadcast<V>(x.value(i, k));
           sum = rounded ? sum - a * t[k] : subtract(sum, a, t[k]);
