@@ -105,16 +105,17 @@ template <class T> static void divide_run(int64_t count, T d, T *x) {
 // ---- from the left ----
 
 // Columns up to this length are solved side by side, in the lanes of registers: short loops cost more than their work.
+constexpr int64_t short_column = 16;
 // Double complex ones spend their time in divisions, which have no registers.
-template <class T> inline constexpr int64_t short_column = sizeof(T) < 16 ? 16 : 0;
+template <class T> constexpr bool goes_side_by_side = sizeof(T) < 16;
 
 // Calls solve(t), with a register for each row, for columns [from, to).
 template <class T, class Solve>
 static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_t to, const Solve &solve) {
   using V = reg<real_of<T>>;
   constexpr int w = lanes<V>;
-  T rows[short_column<T>][w];
-  decltype(read<V>(rows[0])) t[short_column<T>];
+  T rows[short_column][w];
+  decltype(read<V>(rows[0])) t[short_column];
   for (; from < to; from += w) {
     const int64_t count = std::min<int64_t>(w, to - from);
     for (int q = 0; q < w; ++q) { // the last column fills the lanes behind it
@@ -133,8 +134,8 @@ static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_
 template <class T> static void solve_by_columns(const triangular_call<T> &x) {
   using V = reg<real_of<T>>;
   const bool forward = x.solves_forward();
-  if constexpr (short_column < T >> 0) {
-    if (x.m <= short_column<T> && x.n > 1)
+  if constexpr (goes_side_by_side<T>) {
+    if (x.m <= short_column && x.n > 1)
       return solve_side_by_side(x, 0, x.n, [&](auto *t) {
         if (!equals(x.alpha, 1))
           for (int64_t i = 0; i < x.m; ++i) t[i] = scaled_by(spread<V>(x.alpha), t[i]);
@@ -192,16 +193,16 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
     }
     return scaled_by(alpha, old);
   };
-  if constexpr (short_column < T >> 0) {
+  if constexpr (goes_side_by_side<T>) {
     using V = reg<real_of<T>>;
-    if (x.m <= short_column<T> && to - from > 1)
+    if (x.m <= short_column && to - from > 1)
       return solve_side_by_side(x, from, to, [&]<class Lanes>(Lanes *t) {
         for (int64_t step = 0; step < x.m; ++step) {
           const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
           const auto terms = one_at_a_time<Lanes>([&](Lanes &sum, int64_t k, bool rounded) {
             const Lanes a = spread<V>(load<T>(x.a + k + i * x.lda));
-            using step = solving_step<conjugates>;
-            sum = rounded ? step::template add<T, true>(sum, a, t[k]) : step::template add<T, false>(sum, a, t[k]);
+            using Step = solving_step<conjugates>;
+            sum = rounded ? Step::template add<T, true>(sum, a, t[k]) : Step::template add<T, false>(sum, a, t[k]);
           });
           t[i] = sum_row<order>(first, first + step, terms, started(spread<V>(x.alpha), t[i], i));
           if (!x.unit) t[i] = divided(t[i], x.value(i, i));
