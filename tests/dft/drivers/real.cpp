@@ -274,8 +274,10 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
     }
   }
   ASSERT_EQ(in_place ? tested.compute(forward, output) : tested.compute(forward, input, output), 0);
-  for (size_t i = 0; i < want.size(); ++i)
-    ASSERT_TRUE(open[i] || same_bits(want[i], R(output[i]))) << i << ": " << want[i] << " " << output[i];
+  for (size_t i = 0; i < want.size(); ++i) {
+    if (open[i]) continue;
+    ASSERT_TRUE(same_bits(R(output[i]), want[i])) << i;
+  }
   EXPECT_TRUE(same_bits(input.values(), given));
 }
 
