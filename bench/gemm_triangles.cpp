@@ -2,6 +2,8 @@
 // that the processor can do in registers.
 #include "bench/support/limits.h"
 #include "blas/gemm/framework.h"
+#include "blas/gemm/solve/solve.h"
+#include "zelk_avx2/level3.h"
 
 using namespace zelk;
 using namespace zelk::bench;
@@ -39,6 +41,36 @@ template <class T> static void square(benchmark::State &state, zelk_gemm_type ty
       arithmetic_limit<real_of<T>>(operations));
 }
 
+// Solves that don't pack B.
+template <class T> static void small_solve(benchmark::State &state, char side, char trans) {
+  const int64_t n = state.range(0), other = state.range(1), m = side == 'L' ? n : other, cols = side == 'L' ? other : n;
+  auto a = buffer<T>(n * n, 0), b = buffer<T>(n * other, 0.25);
+  for (int64_t i = 0; i < n; ++i) a.get()[i * (n + 1)] = number<T>(1);
+  const double operations = 1.0 * n * n * other * parts<T> * parts<T>;
+  const auto x = triangular_call_of<T>(side, 'U', trans, 'N', m, cols, number<T>(1), a.get(), n, b.get(), m);
+  race(
+      state, operations, [&] { solve_in_blocks(x); }, arithmetic_limit<real_of<T>>(operations));
+}
+
+// Real products with a triangle of a few rows, of which many columns or rows of B pass.
+template <class R> static void small_trmm(benchmark::State &state, char side) {
+  const int64_t order = state.range(0), other = state.range(1) / order, m = side == 'L' ? order : other,
+                n = side == 'L' ? other : order;
+  auto a = buffer<R>(order * order, 0), b = buffer<R>(m * n, 0.25);
+  for (int64_t i = 0; i < order; ++i) a.get()[i * (order + 1)] = 1;
+  const R one = 1;
+  const double bytes = 2.0 * m * n * sizeof(R);
+  constexpr auto trmm = [] {
+    if constexpr (sizeof(R) == 4)
+      return zelk_blas_avx2_xstrmm;
+    else
+      return zelk_blas_avx2_xdtrmm;
+  }();
+  race(
+      state, bytes, [&] { trmm(&side, "U", "N", "N", &m, &n, &one, a.get(), &order, b.get(), &m); },
+      traffic_limit(traffic::updating, bytes));
+}
+
 template <class T> static void add(const char *letter) {
   const struct {
     const char *name;
@@ -57,6 +89,21 @@ template <class T> static void add(const char *letter) {
     for (const int64_t n : {100, 200, 500, 1000, 2000}) one->Args({n, 0});
     if (x.type >= zelk_gemm_trmm && x.type <= zelk_gemm_trsm) one->Args({1000, 8});
     one->UseManualTime()->Iterations(5);
+  }
+  if constexpr (!is_complex<T>) {
+    for (const char *side : {"L", "R"}) {
+      auto *one = benchmark::RegisterBenchmark((std::string("triangles/") + letter + "/small_trmm/" + side).c_str(),
+                                               small_trmm<T>, *side);
+      for (const int64_t n : {2, 4, 7, 10})
+        for (const int64_t size : {2000, 8000000}) one->Args({n, size});
+      one->UseManualTime()->Iterations(5);
+    }
+  }
+  for (const char *sides : {"LN", "LT", "RN", "RT"}) {
+    auto *one = benchmark::RegisterBenchmark((std::string("triangles/") + letter + "/small_solve/" + sides).c_str(),
+                                             small_solve<T>, sides[0], sides[1]);
+    for (const int64_t n : {8, 12, 32, 64, 88}) one->Args({n, 48});
+    one->Args({88, 51})->UseManualTime()->Iterations(5);
   }
 }
 

@@ -53,7 +53,12 @@ enum zelk_gemm_type {
   zelk_gemm_her2k = 6,
   zelk_gemm_trmm = 7,
   zelk_gemm_trsm = 8,
-  zelk_gemm_gemmt = 9
+  zelk_gemm_gemmt = 9,
+  /* One of the two products of an update, for the small path alone. The second one exchanges A and B. */
+  zelk_gemm_first_of_syr2k = 12,
+  zelk_gemm_second_of_syr2k = 13,
+  zelk_gemm_first_of_her2k = 14,
+  zelk_gemm_second_of_her2k = 15
 };
 
 /* Letters are the caller's, null where the operation has none. Codes: side L 0, R 1; uplo U 0, L 1; diag U 0, N 1;

@@ -39,6 +39,18 @@ ZELK_EXPORT void zelk_blas_avx2_xzsyrk ZELK_SYRK_ARGS(zelk_complex_double, zelk_
 ZELK_EXPORT void zelk_blas_avx2_xcherk ZELK_SYRK_ARGS(zelk_complex_float, float);
 ZELK_EXPORT void zelk_blas_avx2_xzherk ZELK_SYRK_ARGS(zelk_complex_double, double);
 
+/* The same, tile by tile along the diagonal of C. */
+ZELK_EXPORT void zelk_blas_avx2_ssyrk_pst ZELK_SYRK_ARGS(float, float);
+ZELK_EXPORT void zelk_blas_avx2_dsyrk_pst ZELK_SYRK_ARGS(double, double);
+ZELK_EXPORT void zelk_blas_avx2_csyrk_pst ZELK_SYRK_ARGS(zelk_complex_float, zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_zsyrk_pst ZELK_SYRK_ARGS(zelk_complex_double, zelk_complex_double);
+ZELK_EXPORT void zelk_blas_avx2_cherk_pst ZELK_SYRK_ARGS(zelk_complex_float, float);
+ZELK_EXPORT void zelk_blas_avx2_zherk_pst ZELK_SYRK_ARGS(zelk_complex_double, double);
+
+/* The same for n = 4 or 0. */
+ZELK_EXPORT void zelk_blas_avx2_ssyrk_4k ZELK_SYRK_ARGS(float, float);
+ZELK_EXPORT void zelk_blas_avx2_dsyrk_4k ZELK_SYRK_ARGS(double, double);
+
 /* C := alpha * op(A) * op(B)' + alpha * op(B) * op(A)' + beta * C. For Hermitian matrices the second product takes
  * conj(alpha), and beta is real. The rest as above. */
 #define ZELK_SYR2K_ARGS(T, S)                                                                                          \
@@ -70,6 +82,14 @@ ZELK_EXPORT void zelk_blas_avx2_xstrsm ZELK_TRMM_ARGS(float);
 ZELK_EXPORT void zelk_blas_avx2_xdtrsm ZELK_TRMM_ARGS(double);
 ZELK_EXPORT void zelk_blas_avx2_xctrsm ZELK_TRMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xztrsm ZELK_TRMM_ARGS(zelk_complex_double);
+
+/* trmm for a triangle in packed storage: its columns one after the other, without what lies beyond the diagonal. */
+#define ZELK_TPMM_ARGS(T)                                                                                              \
+  (const char *side, const char *uplo, const char *transa, const char *diag, const int64_t *m, const int64_t *n,       \
+   const T *alpha, const T *ap, T *b, const int64_t *ldb)
+
+ZELK_EXPORT void zelk_blas_avx2_xsptrmm ZELK_TPMM_ARGS(float);
+ZELK_EXPORT void zelk_blas_avx2_xdptrmm ZELK_TPMM_ARGS(double);
 
 ZELK_END
 

@@ -38,12 +38,39 @@ struct pivot<T, Wide> {
     const Wide x_re = x.re, x_im = x.im, p = x_re * re + x_im * im, q = x_im * re - x_re * im;
     return divides ? T{R(p / norm), R(q / norm)} : T{R(p * norm), R(q * norm)};
   }
+  // The elements of a register.
+  template <register_type V> ZELK_INLINE V apply(V x) const {
+    if constexpr (!std::is_same_v<Wide, double>) {
+      T each[sizeof(V) / sizeof(T)];
+      store(each, x);
+      for (T &e : each) e = apply(e);
+      return load<V>(each);
+    } else if constexpr (lanes<V> == 8) {
+      return join(apply(low_half(x)), apply(high_half(x)));
+    } else {
+      using D = reg<double, lanes<V>>;
+      const D wide = convert<D>(x), p = wide * broadcast<D>(re) + swap_pairs(wide) * broadcast_pair<D>(im, -im);
+      return convert<V>(divides ? p / broadcast<D>(norm) : p * broadcast<D>(norm));
+    }
+  }
 };
 
 // Both parts divided.
 template <class T> ZELK_INLINE T quotient(T x, T d) { return pivot<T>(d, true).apply(x); }
 // Both parts times the reciprocal of |d|². Real types multiply by 1 / d.
 template <class T> ZELK_INLINE T quotient_by_reciprocal(T x, T d) { return pivot<T>(d, false).apply(x); }
+
+// 1 / x would be infinite, or for a double complex number of the largest exponent 0.
+template <class T> bool lacks_reciprocal(T x) {
+  using R = real_of<T>;
+  const auto subnormal = [](R part) { return std::fpclassify(part) == FP_SUBNORMAL; };
+  if constexpr (is_complex<T>) {
+    const auto huge = [](R part) { return sizeof(R) == 8 && std::isfinite(part) && std::abs(part) >= R(0x1p1023); };
+    return subnormal(x.re) || subnormal(x.im) || huge(x.re) || huge(x.im);
+  } else {
+    return subnormal(x);
+  }
+}
 
 // Smith's form for complex numbers, in their own precision: the divisor's larger part is taken out before anything is
 // squared.

@@ -45,16 +45,27 @@ template <bool alpha_first, class T, class V> ZELK_INLINE void put_sum(T alpha, 
   }
 }
 
+// The same for complex elements, each part in one chain of fused steps that begins with the terms of beta.
+template <class T> void put_sum_onto_old(T alpha, T s, T beta, T *y) {
+  static_assert(is_complex<T>);
+  if (is_zero(beta)) return store(y, times(s, alpha));
+  const T old = load<T>(y);
+  store(y, T{fma(alpha.re, s.re, fma(beta.re, old.re, fma(-alpha.im, s.im, -(beta.im * old.im)))),
+             fma(alpha.im, s.re, fma(alpha.re, s.im, fma(beta.re, old.im, beta.im * old.re)))});
+}
+
 // The first step of every product that adds to elements of y anywhere: y := times(beta, y) for n elements. With
-// beta = 0 they are set to 0.
-template <class T> void scale_all(int64_t n, T beta, T *y) {
+// beta = 0 they are set to 0. Some kernels turn the product round for the last n mod 4 double complex elements.
+template <bool turns_last = false, class T> void scale_all(int64_t n, T beta, T *y) {
   if (n <= 0) return;
   if (is_zero(beta)) {
     std::memset(static_cast<void *>(y), 0, n * sizeof(T));
     return;
   }
-  each_register<T>(0, n,
+  const int64_t straight = turns_last && std::is_same_v<T, zelk_complex_double> ? n / 4 * 4 : n;
+  each_register<T>(0, straight,
                    [=]<class V>(V, int64_t i) { store(y + i, times<T>(broadcast_element<V>(beta), load<V>(y + i))); });
+  for (int64_t i = straight; i < n; ++i) store(y + i, times<T>(load<T>(y + i), beta));
 }
 
 // ---- one factor ----
@@ -79,7 +90,8 @@ template <class T, bool conjugates = false, rounding how = rounding::fused> stru
         const V turned = conjugates ? broadcast_pair<V>(im, -re) : broadcast_pair<V>(-im, re);
         return fma(broadcast_pair<V>(re, im), real_parts(x), turned * imaginary_parts(x));
       } else if constexpr (!conjugates) {
-        return fma(broadcast<V>(re), x, broadcast_pair<V>(-im, im) * swap_pairs(x));
+        const V second = broadcast_pair<V>(-im, im) * swap_pairs(x);
+        return how == rounding::apart ? broadcast<V>(re) * x + second : fma(broadcast<V>(re), x, second);
       } else {
         const V first = broadcast_pair<V>(re, -re) * x;
         if constexpr (how == rounding::apart) return broadcast<V>(im) * swap_pairs(x) + first;

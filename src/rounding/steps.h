@@ -62,6 +62,48 @@ struct conjugated_step {
   }
 };
 
+// Adds a·x, or conj(a)·x. Where one product is taken from the other, their difference is rounded as in times(x, a) and
+// added as a whole. The other part adds both in turn, that with the real part of x first: fused, or rounded.
+template <bool conjugates = false> struct difference_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (!is_complex<T>) {
+      return plain_step::add<T, rounded>(sum, a, x);
+    } else if constexpr (element_type<V>) {
+      const auto in_turn = [](auto s, auto p, auto q, auto r, auto t) {
+        return rounded ? (s + p * q) + r * t : fma(r, t, fma(p, q, s));
+      };
+      if constexpr (conjugates)
+        return {in_turn(sum.re, x.re, a.re, x.im, a.im), sum.im + fma(x.im, a.re, -(x.re * a.im))};
+      else
+        return {sum.re + fma(x.re, a.re, -(x.im * a.im)), in_turn(sum.im, x.re, a.im, x.im, a.re)};
+    } else if constexpr (sizeof(V) == 8) {
+      return narrow(add<T, rounded>(widen(sum), widen(a), widen(x)));
+    } else {
+      const V x_re = real_parts(x), x_im = imaginary_parts(x), turned = swap_pairs(a);
+      if constexpr (rounded) { // -0 adds nothing
+        const V first = x_re * a, last = x_im * turned, none = broadcast<V>(lane_type<V>(-0.0));
+        if constexpr (conjugates)
+          return (sum + combine_parts(first, fma(x_im, turned, -first))) + combine_parts(last, none);
+        else
+          return (sum + combine_parts(fma(x_re, a, -last), first)) + combine_parts(none, last);
+      } else if constexpr (conjugates) {
+        const V both = fma(x_im, turned, combine_parts(fma(x_re, a, sum), -(x_re * a)));
+        return combine_parts(both, sum + both);
+      } else {
+        const V both = fma(x_re, a, combine_parts(-(x_im * turned), sum));
+        return combine_parts(sum + both, fma(x_im, turned, both));
+      }
+    }
+  }
+};
+
+// Adds conj(a)·x by another step.
+template <class Step> struct conjugating {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    return Step::template add<T, rounded>(sum, conjugate<T>(a), x);
+  }
+};
+
 // Adds a·b: the products with the real part of a are fused, the others rounded and added last.
 template <element_type T> ZELK_INLINE T add_half_fused(T sum, T a, T b) {
   if constexpr (is_complex<T>)
@@ -111,6 +153,40 @@ template <class T, register_type V> ZELK_INLINE V add_conjugate(V sum, V a, V b)
     return narrow(add_conjugate<T>(widen(sum), widen(a), widen(b)));
   else
     return fma(imaginary_parts(b), swap_pairs(a), sum + real_parts(b) * negate_imaginary(a));
+}
+
+// Adds a·b, or conj(a)·b: the products with the real part of a are rounded, then the others: fused where they are
+// subtracted, else rounded as well.
+template <bool conjugates = false, element_type T> ZELK_INLINE T add_rounded_then_subtract(T sum, T a, T b) {
+  if constexpr (!is_complex<T>)
+    return sum + a * b;
+  else if constexpr (conjugates)
+    return {(sum.re + a.re * b.re) + a.im * b.im, fma(-a.im, b.re, sum.im + a.re * b.im)};
+  else
+    return {fma(-a.im, b.im, sum.re + a.re * b.re), (sum.im + a.re * b.im) + a.im * b.re};
+}
+template <class T, bool conjugates = false, register_type V> ZELK_INLINE V add_rounded_then_subtract(V sum, V a, V b) {
+  if constexpr (!is_complex<T>) {
+    return sum + a * b;
+  } else if constexpr (sizeof(V) == 8) {
+    return narrow(add_rounded_then_subtract<T, conjugates>(widen(sum), widen(a), widen(b)));
+  } else {
+    const V first = sum + real_parts(a) * b, a_im = imaginary_parts(a), turned = swap_pairs(b);
+    const V added = first + a_im * turned, subtracted = fma(-a_im, turned, first);
+    return conjugates ? combine_parts(added, subtracted) : combine_parts(subtracted, added);
+  }
+}
+
+// Subtracts a·x: the imaginary part as a whole. The real part takes two fused steps, with the imaginary parts' product
+// first or last.
+template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product(V sum, V a, V x) {
+  if constexpr (!is_complex<T>) {
+    return fma(-a, x, sum);
+  } else {
+    const V re = real_parts(x), im = imaginary_parts(x), a_re = real_parts(a), a_im = imaginary_parts(a);
+    const V real = imaginary_first ? fma(-re, a_re, fma(a_im, im, sum)) : fma(im, a_im, -fma(a_re, re, -sum));
+    return combine_parts(real, sum - fma(im, a_re, a_im * re));
+  }
 }
 
 // The product and the step of kernels that keep several rows side by side.

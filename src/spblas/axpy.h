@@ -12,8 +12,12 @@ namespace zelk {
   }
 AXPY(zelk_blas_lp64_saxpy, int32_t, float)
 AXPY(zelk_blas_lp64_daxpy, int32_t, double)
+AXPY(zelk_blas_lp64_caxpy, int32_t, zelk_complex_float)
+AXPY(zelk_blas_lp64_zaxpy, int32_t, zelk_complex_double)
 AXPY(zelk_blas_saxpy, int64_t, float)
 AXPY(zelk_blas_daxpy, int64_t, double)
+AXPY(zelk_blas_caxpy, int64_t, zelk_complex_float)
+AXPY(zelk_blas_zaxpy, int64_t, zelk_complex_double)
 
 #undef AXPY
 

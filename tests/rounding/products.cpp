@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "rounding/quotients.h"
+#include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "tests/support/elements.h"
 #include "tests/support/fill.h"
@@ -43,6 +44,21 @@ TEST(rounding, registers_round_as_elements_do) {
   ALIKE(zelk::add_half_fused<E>(sum, a, b));
   ALIKE(zelk::add_whole_product<E>(sum, a, b));
   ALIKE(zelk::add_conjugate<E>(sum, a, b));
+  ALIKE(zelk::difference_step<false>::add<E, false>(sum, a, b));
+  ALIKE(zelk::difference_step<false>::add<E, true>(sum, a, b));
+  ALIKE(zelk::difference_step<true>::add<E, false>(sum, a, b));
+  ALIKE(zelk::difference_step<true>::add<E, true>(sum, a, b));
+  ALIKE(zelk::pivot<E>(zelk::number<E>(0.7f), true).apply(a));
+  ALIKE(zelk::pivot<E>(zelk::number<E>(0.7f), false).apply(a));
+  ALIKE(zelk::conjugating<zelk::plain_step>::add<E, false>(sum, a, b));
+  const auto turned = []<class E, class V>(E, V sum, V a, V b) -> V {
+    if constexpr (std::is_same_v<E, V>)
+      return zelk::add_rounded_then_subtract<true>(sum, a, b);
+    else
+      return zelk::add_rounded_then_subtract<E, true>(sum, a, b);
+  };
+  expect_alike<zelk_complex_float, reg<float>>("turned", turned);
+  expect_alike<zelk_complex_double, reg<double>>("turned", turned);
 }
 
 // On whole numbers all forms agree, so what is conjugated or subtracted shows.
@@ -57,13 +73,42 @@ TEST(rounding, steps_add_what_they_say) {
                         zelk::add_half_fused(sum, a, b),
                         zelk::add_whole_product(sum, a, b),
                         zelk::add_half_whole(sum, a, b),
+                        zelk::difference_step<>::add<T, false>(sum, a, b),
+                        zelk::difference_step<>::add<T, true>(sum, a, b),
+                        zelk::add_rounded_then_subtract(sum, a, b),
                         sum_of(sum, zelk::crossed(a, b)),
                         sum_of(sum, zelk::rounded_product(a, b))};
       for (const T &s : sums) EXPECT_TRUE(zelk::is_zero(sum_of(s, product_of(number<T>(-1), plain))));
-      for (const T &s : {zelk::conjugated_step::add<T, false>(sum, a, b), zelk::add_conjugate(sum, a, b)})
+      for (const T &s :
+           {zelk::conjugated_step::add<T, false>(sum, a, b), zelk::add_conjugate(sum, a, b),
+            zelk::difference_step<true>::add<T, false>(sum, a, b), zelk::difference_step<true>::add<T, true>(sum, a, b),
+            zelk::conjugating<zelk::plain_step>::add<T, false>(sum, a, b),
+            zelk::add_rounded_then_subtract<true>(sum, a, b)})
         EXPECT_TRUE(zelk::is_zero(sum_of(s, product_of(number<T>(-1), conjugated))));
     }
   });
+}
+
+// alpha·s + beta·y, and beta·y, on numbers that every order of adding gets right.
+template <class T> void check_scaling() {
+  const auto all = whole_numbers<T>(4 * 20);
+  for (size_t i = 0; i < all.size(); i += 4) {
+    const T alpha = all[i], s = all[i + 1], beta = i ? all[i + 2] : T{};
+    T y = i ? all[i + 3] : nans<T>(1)[0];
+    const T want = i ? sum_of(product_of(alpha, s), product_of(beta, y)) : product_of(alpha, s);
+    zelk::put_sum_onto_old(alpha, s, beta, &y);
+    EXPECT_TRUE(y.re == want.re && y.im == want.im);
+  }
+  const T beta = rough_numbers<T>(1, 3)[0];
+  std::vector<T> y = rough_numbers<T>(7), want = y;
+  zelk::scale_all<true>(7, beta, y.data());
+  for (size_t i = 0; i < 7; ++i)
+    want[i] = sizeof(T) == 16 && i >= 4 ? zelk::times(want[i], beta) : zelk::times(beta, want[i]);
+  EXPECT_TRUE(same_bits(y, want));
+}
+TEST(rounding, scaling) {
+  check_scaling<zelk_complex_float>();
+  check_scaling<zelk_complex_double>();
 }
 
 TEST(rounding, quotients_keep_to_the_whole_range) {

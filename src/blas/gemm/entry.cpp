@@ -82,22 +82,6 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   }
 }
 
-template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
-                                            const zelk_gemm_matrix *c) {
-  const auto &problem = *static_cast<gemm_problem<T> *>(problem_record);
-  gemm_small(gemm_operation_of<T>(*problem.transa), gemm_operation_of<T>(*problem.transb), c->rows, c->cols, a->cols,
-             problem.alpha, static_cast<const T *>(a->base), a->ld, static_cast<const T *>(b->base), b->ld,
-             problem.beta, static_cast<T *>(c->base), c->ld);
-}
-
-#define INSTANTIATE(T)                                                                                                 \
-  template void gemm_small_dispatch<T>(void *, const zelk_gemm_matrix *, const zelk_gemm_matrix *,                     \
-                                       const zelk_gemm_matrix *);
-INSTANTIATE(float)
-INSTANTIATE(double)
-INSTANTIATE(zelk_complex_float)
-INSTANTIATE(zelk_complex_double)
-
 } // namespace zelk
 
 #define GEMM(letter, T)                                                                                                \

@@ -109,8 +109,7 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
   info->diag_kernel = nullptr;
   info->tri_beta_scaler = nullptr;
   info->tri_driver = nullptr;
-  // Without a small path, drivers that get no memory use a little of the stack.
-  info->small_path = nullptr;
+  info->small_path = gemm_small_dispatch<T>;
 
   switch (info->name ? type : -1) {
   case zelk_gemm_symm:
@@ -135,9 +134,9 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
         info->pack_a = info->pack_b = nullptr;
       }
     }
-    [[fallthrough]];
+    break;
   default: // real matrices take Hermitian types as plain products
-    info->small_path = gemm_small_dispatch<T>;
+    break;
   }
 }
 

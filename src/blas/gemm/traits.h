@@ -31,21 +31,25 @@ template <class T> struct gemm_tile {
 template <class T> struct gemm_problem_of;
 template <> struct gemm_problem_of<float> {
   using type = zelk_gemm_problem_s;
+  static constexpr auto entry = zelk_blas_avx2_xsgemm;
   static constexpr const char *names[] = ZELK_GEMM_NAMES("S");
   static constexpr int64_t small_m = 12;
 };
 template <> struct gemm_problem_of<double> {
   using type = zelk_gemm_problem_d;
+  static constexpr auto entry = zelk_blas_avx2_xdgemm;
   static constexpr const char *names[] = ZELK_GEMM_NAMES("D");
   static constexpr int64_t small_m = 8;
 };
 template <> struct gemm_problem_of<zelk_complex_float> {
   using type = zelk_gemm_problem_c;
+  static constexpr auto entry = zelk_blas_avx2_xcgemm;
   static constexpr const char *names[] = ZELK_GEMM_COMPLEX_NAMES("C");
   static constexpr int64_t small_m = 8;
 };
 template <> struct gemm_problem_of<zelk_complex_double> {
   using type = zelk_gemm_problem_z;
+  static constexpr auto entry = zelk_blas_avx2_xzgemm;
   static constexpr const char *names[] = ZELK_GEMM_COMPLEX_NAMES("Z");
   static constexpr int64_t small_m = 6;
 };

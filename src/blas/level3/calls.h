@@ -31,13 +31,13 @@ template <class T> gemm_problem<T> level3_problem(zelk_gemm_type type, const T &
 struct triangle_operands {
   zelk_gemm_matrix a, b, c;
 };
-template <class T> void update_triangle(gemm_problem<T> &problem, triangle_operands &x) {
-  zelk_gemm_kernel_info info;
+// False without memory: the small path is left to do, with the problem's beta.
+template <class T>
+[[nodiscard]] bool update_triangle(gemm_problem<T> &problem, triangle_operands &x, zelk_gemm_kernel_info &info) {
   gemm_init_blk_info<T>(&info.blk);
   gemm_initialize_kernel_info<T>(&problem, &x.a, &x.b, &info.blk, &info);
   const int64_t offset = 0;
-  // Without memory the driver goes on with panels on the stack: the table has no small path for these types.
-  info.tri_driver(&problem, &x.a, &x.b, &x.c, &offset, nullptr, &info);
+  return info.tri_driver(&problem, &x.a, &x.b, &x.c, &offset, nullptr, &info) != 2;
 }
 
 } // namespace zelk

@@ -1,14 +1,9 @@
 // Updates of a symmetric or Hermitian matrix by two products, each the other's transpose.
 #include "blas/level3/calls.h"
+#include "core/zelk_core.h"
 #include "frame/work.h"
 
 namespace zelk {
-
-template <class T> struct gemm_entry;
-template <> struct gemm_entry<float> { static constexpr auto run = zelk_blas_avx2_xsgemm; };
-template <> struct gemm_entry<double> { static constexpr auto run = zelk_blas_avx2_xdgemm; };
-template <> struct gemm_entry<zelk_complex_float> { static constexpr auto run = zelk_blas_avx2_xcgemm; };
-template <> struct gemm_entry<zelk_complex_double> { static constexpr auto run = zelk_blas_avx2_xzgemm; };
 
 // Up to this order one whole product costs less than two of which a triangle is used.
 constexpr int64_t whole_order = 128, whole_ld = 192;
@@ -52,7 +47,7 @@ template <class T, class S, bool hermitian> static void rank_2k_update ZELK_SYR2
   if (*n <= whole_order && !is_zero(alpha_value)) {
     if (const work<T> w = obtain<T>(whole_ld * whole_order, 1 << 22)) {
       const T one = number<T>(1), zero = {};
-      gemm_entry<T>::run(&first, &second, n, n, k, &one, a, lda, b, ldb, &zero, w.get(), &whole_ld);
+      gemm_problem_of<T>::entry(&first, &second, n, n, k, &one, a, lda, b, ldb, &zero, w.get(), &whole_ld);
       return add_both_halves<T, S, hermitian>(*n, upper, alpha_value, w.get(), beta_value, c, *ldc);
     }
   }
@@ -69,13 +64,18 @@ template <class T, class S, bool hermitian> static void rank_2k_update ZELK_SYR2
   triangle_operands x{gemm_operand(first, *n, *k, a, *lda), gemm_operand(second, *k, *n, b, *ldb),
                       gemm_operand('N', *n, *n, c, *ldc)};
   x.c.flags |= upper ? zelk_gemm_upper : zelk_gemm_lower;
-  update_triangle<T>(problem, x);
+  zelk_gemm_kernel_info info;
+  if (!update_triangle<T>(problem, x, info)) return info.small_path(&problem, &x.a, &x.b, &x.c);
 
-  x.a = gemm_operand(first, *n, *k, b, *ldb);
-  x.b = gemm_operand(second, *k, *n, a, *lda);
+  triangle_operands exchanged = x;
+  exchanged.a = gemm_operand(first, *n, *k, b, *ldb);
+  exchanged.b = gemm_operand(second, *k, *n, a, *lda);
   problem.alpha = hermitian ? conjugate(alpha_value) : alpha_value;
   problem.beta = number<T>(1);
-  update_triangle<T>(problem, x);
+  if (update_triangle<T>(problem, exchanged, info)) return;
+  zelk_serv_check_ptr_and_warn(nullptr, hermitian ? "her2k" : "syr2k");
+  problem.type = hermitian ? zelk_gemm_second_of_her2k : zelk_gemm_second_of_syr2k;
+  info.small_path(&problem, &x.a, &x.b, &x.c);
 }
 
 } // namespace zelk

@@ -1,11 +1,22 @@
 // Products with a symmetric or Hermitian matrix, and updates of one by a matrix times its own transpose.
+#include "blas/gemm/small/level3.h"
 #include "blas/level3/calls.h"
+#include "core/zelk_core.h"
 
 namespace zelk {
+
+// Up to this many rows and columns packing doesn't pay.
+template <class T> constexpr int64_t small_symmetric_size = 7;
+template <> constexpr int64_t small_symmetric_size<float> = 10;
+template <> constexpr int64_t small_symmetric_size<zelk_complex_double> = 9;
 
 template <class T, bool hermitian> static void symmetric_product ZELK_SYMM_ARGS(T) {
   if (*m < 1 || *n < 1) return;
   const bool left = is_letter(side, 'L'), upper = is_letter(uplo, 'U');
+  const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
+  if (!reproducible && std::max(*m, *n) <= small_symmetric_size<T>)
+    return symmetric_small<T>(
+        {left, upper, hermitian, *m, *n, load<T>(alpha), a, *lda, b, *ldb, load<T>(beta), c, *ldc});
   gemm_problem<T> problem =
       level3_problem<T>(hermitian ? zelk_gemm_hemm : zelk_gemm_symm, load<T>(alpha), load<T>(beta));
   problem.side = side;
@@ -43,7 +54,8 @@ template <class T, class S, bool hermitian> static void rank_k_update ZELK_SYRK_
   triangle_operands x{gemm_operand(letter_a, *n, *k, a, *lda), gemm_operand(letter_b, *k, *n, a, *lda),
                       gemm_operand('N', *n, *n, c, *ldc)};
   x.c.flags |= upper ? zelk_gemm_upper : zelk_gemm_lower;
-  update_triangle<T>(problem, x);
+  zelk_gemm_kernel_info info;
+  if (!update_triangle<T>(problem, x, info)) info.small_path(&problem, &x.a, &x.b, &x.c);
 }
 
 } // namespace zelk

@@ -61,15 +61,7 @@ run_pass(const T *in, T *out, const dft_columns<T> &columns, bool mirrored, T *r
         if constexpr (scaled) value = scale * value;
         store(k == 0 ? to + lane : others + lane + k * others_leg, value);
       };
-      const auto y = ZELK_EACH(int k, C a, auto... b) {
-        if constexpr (sizeof...(b) == 0) {
-          put(k, a.v);
-        } else {
-          const reg<T> turned = swap_pairs((b.v, ...));
-          put(k, fma_alternating<kpx_dir::inv>(a.v, broadcast<reg<T>>(1), turned)); // one step for a - ib
-          put(radix - k, add_alternating(a.v, turned));
-        }
-      };
+      const auto y = ZELK_EACH(int k, C a, auto... b) { put_outputs<radix>(put, k, a, b...); };
       butterfly(of<radix, dir>(), x, y);
     }
     if (write_aside) copy_group(rows, width, out, 2 * out_leg, radix, transforms);

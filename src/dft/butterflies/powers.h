@@ -215,4 +215,11 @@ ZELK_BUTTERFLY(16, transform16(x, y))
 ZELK_BUTTERFLY(32, transform32<sizeof(typename number_of<X>::real) == 8 || dir == kpx_dir::fwd>(x, y))
 ZELK_BUTTERFLY(64, transform64(x, y))
 
+// A transform where the order of sums is free: the inverse one has the same network, its outputs in reverse.
+template <int radix, kpx_dir dir, class X, class Put> ZELK_INLINE void run_network(const X &x, const Put &put) {
+  const auto in_order = ZELK_EACH(int k, auto value) { put(dir == kpx_dir::fwd ? k : (radix - k) % radix, value); };
+  butterfly(
+      of<radix, kpx_dir::fwd>(), x, ZELK_EACH(int k, auto... value) { put_outputs<radix>(in_order, k, value...); });
+}
+
 } // namespace zelk::dft

@@ -266,6 +266,19 @@ template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y)
   y(11, fused(h.c2, -both, d.s2), fifth * fused(h.s2, ratio, d.c2));
 }
 
+// ---- outputs ----
+
+// put(k, value) for an output or a pair.
+template <int radix, class Put, class C, class... B> ZELK_INLINE void put_outputs(const Put &put, int k, C a, B... b) {
+  if constexpr (sizeof...(b) == 0) {
+    put(k, a.v);
+  } else {
+    const auto turned = swap_pairs((b.v, ...));
+    put(k, fma_alternating<kpx_dir::inv>(a.v, broadcast<decltype(a.v)>(1), turned)); // one step for a - ib
+    put(radix - k, add_alternating(a.v, turned));
+  }
+}
+
 // ---- the butterflies: butterfly(of<radix, direction>(), x, y) ----
 
 template <int radix, kpx_dir dir> struct of {};

@@ -72,9 +72,13 @@ template <class R> int32_t planes_backward(void *input, void *output, int64_t ra
 }
 
 template <class R> int32_t lines_along(real_passes<R> &p, const real_array<R> &a, const real_array<R> &b,
-                                       dfti_kernel *kernel, const dfti_node *dimension) {
+                                       dfti_kernel *kernel, dfti_node *dimension) {
   const int k = std::find(p.node, p.node + p.rank, dimension) - p.node;
-  return k < p.rank ? p.along(k, a, b, kernel, p.rank) : int32_t(DFT_OK);
+  if (k == p.rank) { // a length of 1, which was left out: its lines only move
+    if (a.p == b.p) return DFT_OK;
+    p.node[k] = dimension;
+  }
+  return p.along(k, a, b, kernel, p.rank);
 }
 
 template <class R> int32_t lines_forward(void *data, int64_t range, dfti_node *top, dfti_kernel *kernel,

@@ -1,11 +1,10 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <type_traits>
 
-#include "core/zelk_core.h"
 #include "dft/fourstep/fourstep.h"
 #include "dft/node.h"
+#include "dft/roots.h"
 
 namespace zelk::dft {
 
@@ -64,11 +63,7 @@ template <class T> static void fill_chirp(const dfti_4step_data &plan) {
   const int64_t period = 4 * plan.len1 * plan.len2;
   const double step = -2.0 / double(period);
   for (int64_t m = 0; m < plan.len1 + plan.len2; ++m) {
-    const double x = step * double(m * m % period);
-    if constexpr (std::is_same_v<T, zelk_complex_float>)
-      zelk_serv_libm_sincospif(float(x), &chirp[m].im, &chirp[m].re);
-    else
-      zelk_serv_libm_sincospi(x, &chirp[m].im, &chirp[m].re);
+    sine_and_cosine_of_pi(real_of<T>(step * double(m * m % period)), &chirp[m].im, &chirp[m].re);
     if (m <= four_step_group<T>) chirp[-m] = chirp[m];
   }
 }

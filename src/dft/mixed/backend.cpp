@@ -11,8 +11,8 @@ namespace zelk::dft {
 static bool takes(const dfti_node *node) {
   mixed_factors factors;
   return node->domain == DFT_COMPLEX && node->complex_storage == DFT_PAIRS && node->idims.count <= 1 &&
-         node->ibatch.entries[0].input_stride == 1 && node->ibatch.entries[0].output_stride == 1 &&
-         find_mixed_factors(node->idims.entries[0].length, &factors);
+         node->ibatch.count == 1 && node->ibatch.entries[0].input_stride == 1 &&
+         node->ibatch.entries[0].output_stride == 1 && find_mixed_factors(node->idims.entries[0].length, &factors);
 }
 
 // Working memory up to this size lies on the stack.

@@ -2,13 +2,10 @@
 
 #include <algorithm>
 
-#include "core/zelk_core.h"
 #include "dft/node.h"
+#include "dft/roots.h"
 
 namespace zelk::dft {
-
-static void sine_and_cosine_of_pi(double x, double *sine, double *cosine) { zelk_serv_libm_sincospi(x, sine, cosine); }
-static void sine_and_cosine_of_pi(float x, float *sine, float *cosine) { zelk_serv_libm_sincospif(x, sine, cosine); }
 
 // exp(-2 pi i pk / n) for k = 1 to radix - 1, a row for each p below n / radix.
 template <class T> static void fill_twiddles(T *twiddles, int64_t n, int64_t radix) {

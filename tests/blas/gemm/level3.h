@@ -21,6 +21,9 @@ template <class T> struct table_call {
              zelk_gemm_matrix c)
       : letters(x), problem(gemm_problem_for<T>(&letters.transa, &letters.transb, alpha, beta)), a(a), b(b), c(c) {
     problem.type = type;
+    problem.side = &letters.side;
+    problem.uplo = &letters.uplo;
+    problem.diag = &letters.diag;
     if (x.side) problem.side_code = x.side == 'R';
     if (x.uplo) problem.uplo_code = x.uplo == 'L';
     if (x.diag) problem.diag_code = x.diag == 'N';
@@ -33,7 +36,11 @@ template <class T> struct table_call {
 
   int run(zelk_gemm_buffers *buffers = nullptr) {
     const int64_t offset = 0;
-    if (info.tri_driver) return info.tri_driver(&problem, &a, &b, &c, &offset, buffers, &info);
+    if (info.tri_driver) {
+      const int status = info.tri_driver(&problem, &a, &b, &c, &offset, buffers, &info);
+      if (status == 2) info.small_path(&problem, &a, &b, &c);
+      return status;
+    }
     return info.driver(&problem, &a, &b, c.base ? &c : nullptr, buffers, &info);
   }
 };

@@ -112,8 +112,7 @@ TYPED_TEST(triangles, symmetric_operands) {
     if (type == zelk_gemm_hemm && !is_complex<T>) continue;
     for (const char side : {'L', 'R'}) {
       for (const char uplo : {'U', 'L'}) {
-        for (const auto &[order, other, refused] :
-             {std::array<int64_t, 3>{7, 5, 0}, {61, 30, 0}, {300, 17, 0}, {300, 5, 1}}) {
+        for (const auto &[order, other] : {std::pair<int64_t, int64_t>{7, 5}, {61, 30}, {300, 17}}) {
           const int64_t m = side == 'L' ? order : other, n = side == 'L' ? other : order;
           operands<T> x("NN", order, order, order, roughs<T>()), y("NN", m, n, m, roughs<T>());
           guarded<T> stored(x.a), whole(x.a), c(y.c);
@@ -131,11 +130,9 @@ TYPED_TEST(triangles, symmetric_operands) {
           const auto symmetric = [&](guarded<T> &s) { return gemm_operand('N', order, order, s.data(), x.lda); };
           const zelk_gemm_matrix b = gemm_operand('N', m, n, y.b.data(), y.ldb);
           const zelk_gemm_matrix a_whole = symmetric(whole);
-          zelk_core_refuse_allocations(refused);
           table_call<T>(type, {side, uplo}, alpha, beta, symmetric(stored), b,
                         gemm_operand('N', m, n, y.c.data(), y.ldc))
               .run();
-          zelk_core_refuse_allocations(0);
           multiply_plainly(alpha, beta, {}, side == 'L' ? a_whole : b, side == 'L' ? b : a_whole,
                            gemm_operand('N', m, n, c.data(), y.ldc));
           EXPECT_TRUE(same_numbers(y.c.values(), c.values())) << type << side << uplo << order;

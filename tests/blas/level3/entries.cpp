@@ -16,6 +16,8 @@ template <class T> struct level3_of;
   template <> struct level3_of<T> {                                                                                    \
     static constexpr auto symm = zelk_blas_avx2_x##letter##symm, hemm = symm;                                          \
     static constexpr auto syrk = zelk_blas_avx2_x##letter##syrk, herk = syrk;                                          \
+    static constexpr auto tiled_syrk = zelk_blas_avx2_##letter##syrk_pst, tiled_herk = tiled_syrk;                     \
+    static constexpr auto order_four = zelk_blas_avx2_##letter##syrk_4k;                                               \
     static constexpr auto syr2k = zelk_blas_avx2_x##letter##syr2k, her2k = syr2k;                                      \
     static constexpr auto trmm = zelk_blas_avx2_x##letter##trmm, trsm = zelk_blas_avx2_x##letter##trsm;                \
   };
@@ -24,6 +26,8 @@ template <class T> struct level3_of;
     static constexpr auto symm = zelk_blas_avx2_x##letter##symm, hemm = zelk_blas_avx2_x##letter##hemm;                \
     static constexpr auto syrk = zelk_blas_avx2_x##letter##syrk;                                                       \
     static constexpr auto herk = zelk_blas_avx2_x##letter##herk;                                                       \
+    static constexpr auto tiled_syrk = zelk_blas_avx2_##letter##syrk_pst;                                              \
+    static constexpr auto tiled_herk = zelk_blas_avx2_##letter##herk_pst;                                              \
     static constexpr auto syr2k = zelk_blas_avx2_x##letter##syr2k;                                                     \
     static constexpr auto her2k = zelk_blas_avx2_x##letter##her2k;                                                     \
     static constexpr auto trmm = zelk_blas_avx2_x##letter##trmm, trsm = zelk_blas_avx2_x##letter##trsm;                \
@@ -164,7 +168,7 @@ TYPED_TEST(level3, updates) {
     for (const char trans : {'n', transposed}) {
       for (const char uplo : {'U', 'l'}) {
         for (const auto &[n, k] :
-             {std::pair<int64_t, int64_t>{1, 1}, {3, 5}, {8, 0}, {25, 40}, {128, 3}, {129, 9}, {0, 1}}) {
+             {std::pair<int64_t, int64_t>{1, 1}, {4, 19}, {8, 0}, {25, 97}, {128, 3}, {129, 9}, {0, 1}}) {
           const bool plain = trans == 'n';
           const int64_t lda = (plain ? n : k) + 1, ldb = lda + 1, ldc = n + 2, cols = plain ? k : n;
           const guarded<T> a(whole_numbers<T>(lda * cols, 1, 2)), b(whole_numbers<T>(ldb * cols, 2, 2));
@@ -179,13 +183,25 @@ TYPED_TEST(level3, updates) {
             const bool writes = !(same_bits(beta, number<T>(1)) && (k == 0 || same_bits(alpha, T{})));
             const updated_triangle<T> c(uplo, n, ldc, old, multiplied<T>(n, n, k, alpha, a1, a2, beta, old, ldc),
                                         hermitian, reads, writes);
+            const auto real_alpha = reinterpret_cast<const R *>(&alpha), real_beta = reinterpret_cast<const R *>(&beta);
             check_call(c.before, c.want, name('k'), [&](T *to) {
               if (hermitian)
-                level3_of<T>::herk(&uplo, &trans, &n, &k, reinterpret_cast<const R *>(&alpha), a, &lda,
-                                   reinterpret_cast<const R *>(&beta), to, &ldc);
+                level3_of<T>::herk(&uplo, &trans, &n, &k, real_alpha, a, &lda, real_beta, to, &ldc);
               else
                 level3_of<T>::syrk(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, to, &ldc);
             });
+            check_call(c.before, c.want, name('t'), [&](T *to) {
+              if (hermitian)
+                level3_of<T>::tiled_herk(&uplo, &trans, &n, &k, real_alpha, a, &lda, real_beta, to, &ldc);
+              else
+                level3_of<T>::tiled_syrk(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, to, &ldc);
+            });
+            if constexpr (!is_complex<T>) {
+              if (n != 4) continue;
+              check_call(c.before, c.want, name('4'), [&](T *to) {
+                level3_of<T>::order_four(&uplo, &trans, &n, &k, &alpha, a, &lda, &beta, to, &ldc);
+              });
+            }
           }
           for (auto [alpha, beta] : scalar_cases<T>()) {
             if constexpr (is_complex<T>) {

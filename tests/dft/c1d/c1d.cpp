@@ -38,6 +38,10 @@ template <class T> static dfti_node *describe(const layout &l, int32_t domain, c
   node->dims.entries[0].input_stride = l.in_stride;
   node->dims.entries[0].output_stride = l.out_stride;
   node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
+  static dfti_services services; // with a cache so small that several threads always pay
+  services = *node->services;
+  services.cache_size = [](int) { return int64_t(1); };
+  if (l.threads > 1) node->services = &services;
   return node;
 }
 
@@ -46,8 +50,12 @@ static std::vector<number> transformed(const std::vector<number> &x, int sign, d
   std::vector<number> roots(n), y(n);
   for (int64_t j = 0; j < n; ++j) roots[j] = std::polar(1.0, sign * 2 * std::numbers::pi * double(j) / double(n));
   for (int64_t k = 0; k < n; ++k) {
-    for (int64_t j = 0; j < n; ++j) y[k] += x[j] * roots[j * k % n];
-    y[k] *= scale;
+    double re = 0, im = 0; // a product of std::complex would look for infinities
+    for (int64_t j = 0, i = 0; j < n; ++j, i = i + k < n ? i + k : i + k - n) {
+      re += x[j].real() * roots[i].real() - x[j].imag() * roots[i].imag();
+      im += x[j].real() * roots[i].imag() + x[j].imag() * roots[i].real();
+    }
+    y[k] = {scale * re, scale * im};
   }
   return y;
 }
@@ -124,6 +132,9 @@ protected:
   static constexpr const dfti_bkd *bluestein_one[] = {&backends<T>::c1d_bluestein_one, nullptr};
   static constexpr const dfti_bkd *small[] = {&backends<T>::c1d_small, nullptr};
   static constexpr const dfti_bkd *batched[] = {&backends<T>::c1d_batched, nullptr};
+  static constexpr const dfti_bkd *pow2[] = {&backends<T>::c1d_pow2, nullptr};
+  static constexpr const dfti_bkd *n96[] = {&backends<T>::c1d_n96, nullptr};
+  static constexpr const dfti_bkd *n168[] = {&backends<T>::c1d_n168, nullptr};
   static constexpr const dfti_bkd *split_one[] = {&backends<T>::split_one, nullptr};
   static constexpr const dfti_bkd *split_all[] = {&split_many, &backends<T>::split_one, nullptr};
 };
@@ -172,6 +183,60 @@ TYPED_TEST(c1d, bluestein_serves_real_data) {
       node->destroy(node);
     }
   }
+}
+
+TYPED_TEST(c1d, fixed_lengths_have_kernels_of_their_own) {
+  using T = TypeParam;
+  for (int64_t n : {128, 256, 512, 1024, 2048, 168}) {
+    const dfti_bkd *const *const list = n == 168 ? this->n168 : this->pow2;
+    check<T>({n, 1}, list, false);
+    check<T>({n, 2, 1, n + 1, 1, n + 2, DFT_OUT_OF_PLACE, 1, 1, 1, 3, 1}, list, false);
+    check<T>({n, 5, 1, n, 1, n + 3, DFT_OUT_OF_PLACE, 3}, list, false);
+    check<T>({n, 3, 1, n + 1, 1, n + 1, DFT_IN_PLACE, 8, 1, 1, 3, 3}, list, false);
+  }
+  // Transforms in whole groups, in any layout.
+  for (int32_t threads : {1, 3}) {
+    check<T>({96, 4, 1, 96, 1, 97, DFT_OUT_OF_PLACE, threads, 1, 1, 3, 1}, this->n96, false);
+    check<T>({96, 20, 3, 301, 2, 203, DFT_OUT_OF_PLACE, threads}, this->n96, false);
+    check<T>({96, 8, 9, 1, 1, 96, DFT_OUT_OF_PLACE, threads}, this->n96, false);
+    check<T>({96, 8, 9, 1, 9, 1, DFT_IN_PLACE, threads}, this->n96, false);
+    check<T>({96, 20, 1, 100, 1, 100, DFT_IN_PLACE, threads}, this->n96, false);
+  }
+}
+
+// An arena of the measured size holds the plan, and its end is reached.
+TYPED_TEST(c1d, fixed_lengths_fit_a_measured_arena) {
+  using T = TypeParam;
+  const struct {
+    const dfti_bkd *const *list;
+    int64_t length;
+  } cases[] = {{this->pow2, 2048}, {this->n96, 96}, {this->n168, 168}};
+  const int64_t live = zelk_core_live_blocks();
+  for (const auto &c : cases) {
+    dfti_node *const node = describe<T>({c.length, 4, 1, c.length, 1, c.length}, DFT_COMPLEX, c.list);
+    ASSERT_EQ(node->methods->prepare_commit(node), 0); // makes the internal dimensions on the heap
+    node->uncommit(node);
+    const int64_t on_heap = zelk_core_live_blocks();
+    dfti_bump_state state = {};
+    dfti_mem_arena arena = {&state, nullptr, nullptr, 1};
+    node->arena = &arena;
+    ASSERT_EQ(c.list[0]->commit(c.list[0], node), 0);
+    const size_t size = reinterpret_cast<uintptr_t>(state.cursor);
+    guarded<char> memory(size);
+    state = {memory.data(), 1};
+    arena.mode = 0;
+    ASSERT_EQ(c.list[0]->commit(c.list[0], node), 0);
+    EXPECT_EQ(state.cursor, memory.data() + size);
+    EXPECT_EQ(zelk_core_live_blocks(), on_heap);
+    std::vector<T> x(8 * c.length), y(8 * c.length);
+    x[0] = 1;
+    ASSERT_EQ(node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr), 0);
+    EXPECT_EQ(y[2 * c.length - 2], 1);
+    node->uncommit(node);
+    node->arena = nullptr;
+    node->destroy(node);
+  }
+  EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
 TYPED_TEST(c1d, short_vectors_run_in_shares) {
@@ -256,6 +321,10 @@ TYPED_TEST(c1d, large_transforms_run_one_by_one) {
   services.cache_size = [](int) { return int64_t(600 * 2 * sizeof(T)); };
   EXPECT_TRUE(takes(DFT_IN_PLACE, 3));
   EXPECT_FALSE(takes(DFT_IN_PLACE, 2));
+  node->thread_limit = 6; // two for each transform
+  EXPECT_TRUE(takes(DFT_IN_PLACE, 3));
+  EXPECT_FALSE(takes(DFT_IN_PLACE, 4));
+  node->thread_limit = 1;
   services.cache_size = [](int) { return int64_t(1201 * 2 * sizeof(T)); };
   EXPECT_FALSE(takes(DFT_IN_PLACE, 3));
   node->input_offset = 5;
@@ -283,10 +352,15 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
     const dfti_bkd *const *list;
     layout l;
     bool split;
-  } cases[] = {
-      {this->bluestein, {1000, 2, 1, 1000, 1, 1000}, false}, {this->bluestein_one, {1000, 2, 2, 2000, 1, 1000}, false},
-      {this->small, {3000, 9, 1, 3000, 1, 3000}, false},     {this->split_one, {300, 9, 9, 1, 9, 1}, true},
-      {this->split_all, {300, 9, 9, 1, 9, 1}, true},         {this->batched, {1000, 3, 1, 1000, 1, 1000}, false}};
+  } cases[] = {{this->bluestein, {1000, 2, 1, 1000, 1, 1000}, false},
+               {this->bluestein_one, {1000, 2, 2, 2000, 1, 1000}, false},
+               {this->pow2, {1024, 2, 1, 1024, 1, 1024}, false},
+               {this->n168, {168, 2, 1, 168, 1, 168}, false},
+               {this->n96, {96, 4, 1, 96, 1, 96}, false},
+               {this->small, {3000, 9, 1, 3000, 1, 3000}, false},
+               {this->split_one, {300, 9, 9, 1, 9, 1}, true},
+               {this->split_all, {300, 9, 9, 1, 9, 1}, true},
+               {this->batched, {1000, 3, 1, 1000, 1, 1000}, false}};
   for (const auto &c : cases) {
     std::vector<T> x(60000), y(60000), z(60000), w(60000);
     int failures = 0;
@@ -297,7 +371,7 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
       if (node) {
         if (c.split) node->complex_storage = DFT_SPLIT;
         dfti_services services = *node->services;
-        services.cache_size = [](int) { return int64_t(0); };
+        services.cache_size = [](int) { return int64_t(1); };
         node->services = &services;
         status = node->methods->prepare_commit(node);
         // A second entry, for the backend that takes several.
@@ -335,6 +409,16 @@ TYPED_TEST(c1d, others_are_declined) {
                {this->small, {8, 1, 2}, 0},
                {this->small, {8, 1, 1, 0, 1, 0, DFT_IN_PLACE, 1, 2}, 0},
                {this->small, {8}, DFT_4STEP_FACTOR},
+               {this->pow2, {64}, 0},
+               {this->pow2, {192}, 0},
+               {this->pow2, {4096}, 0},
+               {this->pow2, {128, 1, 1, 0, 2}, 0},
+               {this->pow2, {128, 1, 1, 0, 1, 0, DFT_OUT_OF_PLACE, 1, 1, NAN}, 0},
+               {this->n96, {96, 3, 1, 96, 1, 96}, 0},
+               {this->n96, {96, 4, 1, 96, 1, 96}, DFT_4STEP_FACTOR},
+               {this->n168, {168, 2, 1, 167, 1, 168}, 0},
+               {this->n168, {168, 1, 2}, 0},
+               {this->n168, {168}, DFT_4STEP_FACTOR},
                {this->split_one, {8}, 0},
                {this->split_all, {8}, 0}};
   for (const auto &c : cases) {

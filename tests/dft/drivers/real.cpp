@@ -259,7 +259,7 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
   if (in_place) input_size = output_size = std::max(input_size, output_size) + (format == DFT_CCS ? 2 * l.real[0] : 0);
 
   const std::vector<R> given = rough_numbers<R>(input_size);
-  guarded<R> input(given), output(in_place ? given : rough_numbers<R>(output_size, 7));
+  guarded<R> input(given, 1), output(in_place ? given : rough_numbers<R>(output_size, 7), 1);
   std::vector<R> want = output.values();
   std::vector<bool> open(want.size()); // input in place may stay or not
   for (int64_t t = 0; t < l.transforms && in_place; ++t)
@@ -274,9 +274,10 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
     }
   }
   ASSERT_EQ(in_place ? tested.compute(forward, output) : tested.compute(forward, input, output), 0);
+  const std::vector<R> got = output.values();
   for (size_t i = 0; i < want.size(); ++i) {
     if (open[i]) continue;
-    ASSERT_TRUE(same_bits(R(output[i]), want[i])) << i;
+    ASSERT_TRUE(same_bits(got[i], want[i])) << i;
   }
   EXPECT_TRUE(same_bits(input.values(), given));
 }
@@ -297,6 +298,7 @@ TYPED_TEST(real_descriptors, with_complex_spectra_take_any_layout) {
       {{{10, 7}, {5, 50}, {5, 30}, 5, 1, 1}, false},
       {{{34, 33}, {1, 34}, {1, 18}}, false},
       {{{5, 6, 7}, {1, 5, 31}, {1, 3, 18}, 2, 250, 126}, false},
+      {{{6, 5, 1}, {1, 6, 30}, {1, 4, 20}}, false},
       {{{6, 5, 4}, {3, 20, 101}, {2, 9, 50}, 2, 500, 300}, false},
       {{{4, 3, 2, 5}, {1, 4, 12, 24}, {2, 7, 30, 70}, 2, 121, 400}, false},
       // in place: over each other, with gaps, and where an early spectrum would meet a later signal

@@ -253,6 +253,7 @@ TEST(mixed_backend, takes_what_lies_side_by_side) {
   EXPECT_EQ(status_with([](dfti_node &n) { n.domain = DFT_REAL; }), DFT_DECLINED);
   EXPECT_EQ(status_with([](dfti_node &n) { n.complex_storage = DFT_SPLIT; }), DFT_DECLINED);
   EXPECT_EQ(status_with([](dfti_node &n) { n.idims.count = 2; }), DFT_DECLINED);
+  EXPECT_EQ(status_with([](dfti_node &n) { n.ibatch.count = 2; }), DFT_DECLINED);
   EXPECT_EQ(status_with([](dfti_node &n) { n.idims.entries[0].length = 17; }), DFT_DECLINED);
   EXPECT_EQ(status_with([](dfti_node &n) { n.ibatch.entries[0].output_stride = 2; }), DFT_DECLINED);
 }

@@ -1,6 +1,6 @@
 // Small products of complex matrices. With A as it is, and with A transposed and B conjugated, elements of C take
 // multiples of A's elements; in all other cases each is a dot product.
-#include "blas/gemm/small/small.h"
+#include "blas/gemm/small/columns.h"
 #include "simd/split.h"
 #include "simd/transpose.h"
 
@@ -141,23 +141,6 @@ template <int group, class T> static void update(const small_product<T> &x, bool
 }
 
 // ---- dot products ----
-
-namespace {
-enum class conjugated { neither, left, both };
-}
-
-template <conjugated which, class V> ZELK_INLINE void add_term(split<V> &sum, split<V> a, split<V> b) {
-  if constexpr (which == conjugated::left) {
-    sum.re = (sum.re + a.re * b.re) + a.im * b.im;
-    sum.im = sum.im + fma(a.re, b.im, -(a.im * b.re));
-  } else {
-    sum.re = sum.re + fma(a.re, b.re, -(a.im * b.im));
-    if constexpr (which == conjugated::both)
-      sum.im = sum.im - fma(a.im, b.re, a.re * b.im);
-    else
-      sum.im = (sum.im + a.im * b.re) + a.re * b.im;
-  }
-}
 
 // `in_pair`: single precision rounds rows that it computes in pairs unlike others.
 template <class T, class R>

@@ -4,64 +4,18 @@
 // op(A) beside the block is a plain one. A product adds that first, while B still holds its old values; a solve
 // subtracts it from what is solved later.
 #include "blas/gemm/blocks.h"
+#include "blas/gemm/solve/solve.h"
 #include "blas/gemm/triangular/triangular.h"
 #include "core/zelk_core.h"
 #include "rounding/quotients.h"
 
 namespace zelk {
 
-// ---- diagonals without a reciprocal ----
-
-// 1 / x would be infinite, or for a double complex number of the largest exponent 0.
-template <class T> static bool lacks_reciprocal(T x) {
-  using R = real_of<T>;
-  const auto subnormal = [](R part) { return std::fpclassify(part) == FP_SUBNORMAL; };
-  if constexpr (is_complex<T>) {
-    const auto huge = [](R part) { return sizeof(R) == 8 && std::isfinite(part) && std::abs(part) >= R(0x1p1023); };
-    return subnormal(x.re) || subnormal(x.im) || huge(x.re) || huge(x.im);
-  } else {
-    return subnormal(x);
-  }
-}
-
 template <class T> static bool diagonal_lacks_reciprocal(const zelk_gemm_matrix &a) {
   bool found = false;
   for (int64_t i = 0; i < a.rows; ++i)
     found |= lacks_reciprocal(load<T>(static_cast<const T *>(a.base) + i * (a.ld + 1)));
   return found;
-}
-
-// Solves by division, element by element.
-template <class T>
-static void solve_by_division(triangular_case which, const zelk_gemm_matrix &a, zelk_gemm_matrix &b) {
-  const bool conjugates = is_complex<T> && a.flags & zelk_gemm_conjugated;
-  const auto op_a = [&](int64_t i, int64_t j) {
-    const T x = load<T>(a.address(i, j, &a));
-    return conjugates ? conjugate(x) : x;
-  };
-  // Lines are solved one after the other; each goes across the other dimension of B.
-  const int64_t lines = which.left ? b.rows : b.cols, across = which.left ? b.cols : b.rows;
-  const auto element = [&](int64_t line, int64_t at) {
-    return which.left ? b.address(line, at, &b) : b.address(at, line, &b);
-  };
-  for (int64_t step = 0; step < lines; ++step) {
-    const int64_t line = which.solves_forward() ? step : lines - 1 - step;
-    const pivot<T> diagonal(op_a(line, line), true);
-    for (int64_t at = 0; at < across; ++at) store(element(line, at), diagonal.apply(load<T>(element(line, at))));
-    for (int64_t next = step + 1; next < lines; ++next) {
-      const int64_t later = which.solves_forward() ? next : lines - 1 - next;
-      const T factor = which.left ? op_a(later, line) : op_a(line, later);
-      for (int64_t at = 0; at < across; ++at) {
-        const T product = times(factor, load<T>(element(line, at)));
-        T x = load<T>(element(later, at));
-        if constexpr (is_complex<T>)
-          x = {x.re - product.re, x.im - product.im};
-        else
-          x -= product;
-        store(element(later, at), x);
-      }
-    }
-  }
 }
 
 // ---- blocks ----
@@ -154,24 +108,23 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
   auto &problem = *static_cast<gemm_problem<T> *>(problem_record);
   if (b->rows <= 0 || b->cols <= 0) return 0;
 
-  const bool divides = solves && !(a->flags & zelk_gemm_unit) && diagonal_lacks_reciprocal<T>(*a);
+  if (solves && !(a->flags & zelk_gemm_unit) && diagonal_lacks_reciprocal<T>(*a)) {
+    solve_in_blocks(triangular_call_of<T>(problem, *a, *b));
+    return 0;
+  }
   triangular_work<T, solves> work{which, &problem, a, b, info, nullptr, {}};
-  bool has_memory = false;
-  if (!divides) {
-    if (buffers) {
-      work.buffers = *buffers;
-    } else {
-      constexpr panel_use use = solves ? left ? panel_use::solve_from_left : panel_use::solve_from_right
-                                : left ? panel_use::multiply_from_left
-                                       : panel_use::multiply_from_right;
-      gemm_initialize_buffers(sizeof(T), left ? a : b, left ? b : a, &info->blk, &work.buffers, use);
-    }
-    work.buffers.allocate(&work.buffers);
-    has_memory = !zelk_serv_check_ptr_and_warn(work.buffers.allocation, info->name);
-    if (!has_memory && info->small_path) {
-      info->small_path(&problem, a, b, c);
-      return 0;
-    }
+  if (buffers) {
+    work.buffers = *buffers;
+  } else {
+    constexpr panel_use use = solves ? left ? panel_use::solve_from_left : panel_use::solve_from_right
+                              : left ? panel_use::multiply_from_left
+                                     : panel_use::multiply_from_right;
+    gemm_initialize_buffers(sizeof(T), left ? a : b, left ? b : a, &info->blk, &work.buffers, use);
+  }
+  work.buffers.allocate(&work.buffers);
+  if (zelk_serv_check_ptr_and_warn(work.buffers.allocation, info->name)) {
+    info->small_path(&problem, a, b, c);
+    return 0;
   }
 
   if (!equals(problem.alpha, 1)) info->beta_scaler(b, &problem.alpha);
@@ -182,14 +135,9 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
     zelk_gemm_kernel_info plain;
     gemm_initialize_kernel_info<T>(&product, left ? a : b, left ? b : a, &info->blk, &plain);
     work.plain = &plain;
-    if (divides)
-      solve_by_division<T>(which, *a, *b);
-    else if (has_memory)
-      work.run();
-    else
-      with_panels_on_stack<T>(work.buffers, [&] { work.run(); });
+    work.run();
   }
-  if (has_memory) work.buffers.release(&work.buffers);
+  work.buffers.release(&work.buffers);
   return 0;
 }
 

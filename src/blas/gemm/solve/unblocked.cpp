@@ -1,0 +1,352 @@
+// Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
+#include "blas/gemm/solve/solve.h"
+#include "dense/columns.h"
+#include "dense/runs.h"
+#include "rounding/orders.h"
+#include "rounding/quotients.h"
+#include "rounding/terms.h"
+#include "simd/split.h"
+
+namespace zelk {
+
+// ---- runs of a column ----
+
+// Some elements: a register of real ones, or two with the parts of complex ones.
+template <class V, class T> static ZELK_INLINE auto read(const T *p) {
+  if constexpr (is_complex<T>)
+    return load_split<V>(p);
+  else
+    return load<V>(p);
+}
+template <class V> static ZELK_INLINE void write(void *p, V v) { store(p, v); }
+template <class V> static ZELK_INLINE void write(void *p, split<V> v) { store_split(p, v); }
+template <class V, class T> static ZELK_INLINE auto spread(T x) {
+  if constexpr (is_complex<T>)
+    return split<V>{broadcast<V>(x.re), broadcast<V>(x.im)};
+  else
+    return broadcast<V>(x);
+}
+
+// Calls body(V{}, i) for whole registers, then for four elements, then for single ones.
+template <class T, class Body> static ZELK_INLINE void for_runs(int64_t count, const Body &body) {
+  using V = reg<real_of<T>>;
+  int64_t i = 0;
+  for (; count - i >= lanes<V>; i += lanes<V>) body(V{}, i);
+  if constexpr (lanes<V> == 8) {
+    if (count - i >= 4) {
+      body(reg<real_of<T>, 4>{}, i);
+      i += 4;
+    }
+  }
+  for (; i < count; ++i) body(real_of<T>{}, i);
+}
+
+// t - x·v.
+template <class V> static ZELK_INLINE V subtract(V t, V x, V v) { return fma(-x, v, t); }
+template <class V> static ZELK_INLINE split<V> subtract(split<V> t, split<V> x, split<V> v) {
+  return {fma(v.im, x.im, -fma(x.re, v.re, -t.re)), t.im + fma(-x.re, v.im, -(v.re * x.im))};
+}
+
+// How single complex elements, those behind the last four, subtract a product.
+enum class last_elements {
+  as_others,
+  rounded,
+  whole
+}; // whole: the product, in one fused step, before it is subtracted
+
+template <class T> static ZELK_INLINE T subtract_last(T t, T x, T v, last_elements how) {
+  if (how == last_elements::rounded) return {t.re - (x.re * v.re - x.im * v.im), t.im - (x.re * v.im + x.im * v.re)};
+  return {t.re + fma(-x.re, v.re, x.im * v.im), t.im + fma(-x.im, v.re, -(v.im * x.re))};
+}
+
+// to -= factor * from.
+template <class T> static void subtract_multiple(int64_t count, T factor, const T *from, T *to) {
+  for_runs<T>(count, [&]<class V>(V, int64_t i) {
+    write(to + i, subtract(read<V>(to + i), spread<V>(factor), read<V>(from + i)));
+  });
+}
+
+template <class T> static void apply_alpha(const triangular_call<T> &x, int64_t column) {
+  if (!equals(x.alpha, 1)) scale_run(x.m, x.alpha, x.b + column * x.ldb);
+}
+
+template <class T> static void divide_run(int64_t count, T d, T *x) {
+  const pivot<T> by(d, true);
+  if constexpr (is_complex<T>)
+    for (int64_t i = 0; i < count; ++i) store(x + i, by.apply(load<T>(x + i)));
+  else
+    for_runs<T>(count, [&]<class V>(V, int64_t i) { store(x + i, by.apply(load<V>(x + i))); });
+}
+
+// ---- from the left ----
+
+// Columns up to this length are solved side by side, in the lanes of registers: short loops cost more than their work.
+constexpr int64_t short_column = 16;
+
+// Calls solve(t), with a register for each row, for all whole registers of columns up to `to`. Returns the next column.
+template <class R, class Solve>
+static int64_t solve_side_by_side(const triangular_call<R> &x, int64_t from, int64_t to, const Solve &solve) {
+  using V = reg<R>;
+  const dense_columns<R, layout::column_major> b{x.b, x.ldb};
+  if (x.m > short_column) return from;
+  for (; to - from >= lanes<V>; from += lanes<V>) {
+    V t[short_column];
+    for (int64_t i = 0; i < x.m; ++i) t[i] = b.template load_row<V>(i, from);
+    solve(t);
+    for (int64_t i = 0; i < x.m; ++i) b.store_row(i, from, t[i]);
+  }
+  return from;
+}
+
+// op(A) = A: a solved element takes its column of A out of the others.
+template <class T> static void solve_by_columns(const triangular_call<T> &x) {
+  const bool forward = x.solves_forward();
+  int64_t j = 0;
+  if constexpr (!is_complex<T>) {
+    using V = reg<T>;
+    j = solve_side_by_side(x, 0, x.n, [&](V *t) {
+      for (int64_t i = 0; i < x.m; ++i) t[i] = broadcast<V>(x.alpha) * t[i];
+      for (int64_t step = 0; step < x.m; ++step) {
+        const int64_t k = forward ? step : x.m - 1 - step, first = forward ? k + 1 : 0;
+        if (!x.unit) t[k] = t[k] / broadcast<V>(x.value(k, k));
+        for (int64_t i = first; i < first + x.m - 1 - step; ++i)
+          t[i] = subtract(t[i], broadcast<V>(x.value(i, k)), t[k]);
+      }
+    });
+  }
+  for (; j < x.n; ++j) {
+    T *b = x.b + j * x.ldb;
+    apply_alpha(x, j);
+    for (int64_t step = 0; step < x.m; ++step) {
+      const int64_t k = forward ? step : x.m - 1 - step;
+      if (!x.unit) divide_run(1, x.value(k, k), b + k);
+      const int64_t first = forward ? k + 1 : 0;
+      subtract_multiple(x.m - 1 - step, load<T>(b + k), x.element(first, k), b + first);
+    }
+  }
+}
+
+namespace {
+
+// Subtracts op(a)·b.
+template <bool conjugates> struct solving_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V b) {
+    if constexpr (!is_complex<T>) {
+      return rounded ? sum - a * b : fma(-a, b, sum);
+    } else if constexpr (sizeof(V) == 8) {
+      return narrow(add<T, rounded>(widen(sum), widen(a), widen(b)));
+    } else {
+      const V factor = conjugates ? zelk::conjugate<T>(a) : a;
+      if (rounded) return sum - add_alternating(real_parts(factor) * b, imaginary_parts(factor) * swap_pairs(b));
+      return sum - (conjugates ? times<T>(b, factor) : crossed<T>(b, factor));
+    }
+  }
+};
+
+} // namespace
+
+// op(A) is a transpose: an element is what the dot product with all solved ones leaves of it.
+template <class T, row_sum order, bool conjugates>
+static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to) {
+  const bool forward = x.solves_forward();
+  if constexpr (!is_complex<T>) {
+    using V = reg<T>;
+    from = solve_side_by_side(x, from, to, [&](V *t) {
+      for (int64_t step = 0; step < x.m; ++step) {
+        const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
+        const auto terms = one_at_a_time<V>([&](V &sum, int64_t k, bool rounded) {
+          const V a = broadcast<V>(x.value(i, k));
+          sum = rounded ? sum - a * t[k] : subtract(sum, a, t[k]);
+        });
+        t[i] = sum_row<order>(first, first + step, terms, broadcast<V>(x.alpha) * t[i]);
+        if (!x.unit) t[i] = t[i] / broadcast<V>(x.value(i, i));
+      }
+    });
+  }
+  for (int64_t j = from; j < to; ++j) {
+    T *b = x.b + j * x.ldb;
+    for (int64_t step = 0; step < x.m; ++step) {
+      const int64_t i = forward ? step : x.m - 1 - step;
+      const T old = load<T>(b + i);
+      // Single complex rows of a stored diagonal round all products, but for the first one of an upper conjugate.
+      const bool rounds = is_complex<T> && !x.unit && !(conjugates && forward && i == 0);
+      const T start = rounds ? rounded_product(old, x.alpha) : times(x.alpha, old);
+      const int64_t first = forward ? 0 : i + 1;
+      const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
+      store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
+      if (!x.unit) divide_run(1, x.value(i, i), b + i);
+    }
+  }
+}
+
+template <class T> static void solve_by_dots(const triangular_call<T> &x) {
+  if constexpr (!is_complex<T>) {
+    constexpr bool single = sizeof(T) == 4;
+    const int64_t grouped = x.upper || x.unit ? x.n / 8 * 8 : 0;
+    solve_by_dots<T, single ? by_8 : by_4, false>(x, 0, grouped);
+    solve_by_dots<T, single ? quarters_32_4 : quarters_16_4, false>(x, grouped, x.n);
+  } else {
+    constexpr row_sum fused = sizeof(T) == 8 ? by_8 : by_4;
+    constexpr row_sum rounded = {{fused.stages[0]}, rounded_rest};
+    if (x.op == gemm_operation::conjugated)
+      (x.unit ? solve_by_dots<T, fused, true> : solve_by_dots<T, rounded, true>)(x, 0, x.n);
+    else
+      (x.unit ? solve_by_dots<T, fused, false> : solve_by_dots<T, rounded, false>)(x, 0, x.n);
+  }
+}
+
+// ---- from the right ----
+
+// to -= eight columns from `from` on times their factors, which lie side by side.
+template <class R> static void subtract_eight(int64_t m, const R *factors, const R *from, int64_t ld, R *to) {
+  R a[8];
+  for (int c = 0; c < 8; ++c) a[c] = load<R>(factors + c);
+  const auto chained = [&]<class V>(V, int64_t i) {
+    const auto b = [&](int c) { return load<V>(from + i + c * ld); };
+    V sum = broadcast<V>(a[1]) * b(1);
+    sum = fma(broadcast<V>(a[0]), b(0), sum);
+#pragma GCC unroll 8
+    for (int c = 2; c < 8; ++c) sum = fma(broadcast<V>(a[c]), b(c), sum);
+    store(to + i, load<V>(to + i) - sum);
+  };
+  if constexpr (sizeof(R) == 4) {
+    for_runs<R>(m, chained);
+  } else {
+    const int64_t whole = m / 4 * 4;
+    for_runs<R>(whole, chained);
+    for (int64_t i = whole; i < m; ++i) { // in pairs
+      R pair[4];
+      for (int c = 0; c < 4; ++c)
+        pair[c] = fma(a[c], load<R>(from + i + c * ld), a[c + 4] * load<R>(from + i + (c + 4) * ld));
+      store(to + i, load<R>(to + i) - ((pair[0] + pair[2]) + (pair[1] + pair[3])));
+    }
+  }
+}
+template <class T>
+requires is_complex<T>
+static void subtract_eight(int64_t m, const T *factors, const T *from, int64_t ld, T *to) {
+  T a[8];
+  for (int c = 0; c < 8; ++c) a[c] = load<T>(factors + c);
+  for_runs<T>(m, [&]<class V>(V, int64_t i) {
+    const auto re = [&](int c) { return broadcast<V>(a[c].re); };
+    const auto im = [&](int c) { return broadcast<V>(a[c].im); };
+    const split<V> old = load_split<V>(to + i), b0 = load_split<V>(from + i), b1 = load_split<V>(from + i + ld);
+    V straight = fma(re(0), b0.re, re(1) * b1.re), turned = fma(im(0), b0.im, old.re);
+    V cross = fma(b0.im, re(0), im(0) * b0.re);
+    cross = fma(b1.im, re(1), fma(im(1), b1.re, cross));
+    turned = fma(im(1), b1.im, turned);
+#pragma GCC unroll 8
+    for (int c = 2; c < 7; ++c) {
+      const split<V> b = load_split<V>(from + i + c * ld);
+      straight = fma(re(c), b.re, straight);
+      turned = fma(im(c), b.im, turned);
+      cross = fma(b.im, re(c), fma(im(c), b.re, cross));
+    }
+    const split<V> b7 = load_split<V>(from + i + 7 * ld);
+    cross = fma(im(7), b7.re, cross);
+    store_split(to + i, split<V>{fma(b7.im, im(7), turned + fma(-re(7), b7.re, -straight)),
+                                 old.im + fma(-re(7), b7.im, -cross)});
+  });
+}
+
+// A is lower, op(A) = A: a column takes all that are solved, eight at a time, then the diagonal.
+template <class T> static void solve_in_groups(const triangular_call<T> &x) {
+  for (int64_t j = x.n - 1; j >= 0; --j) {
+    T *b = x.b + j * x.ldb;
+    apply_alpha(x, j);
+    int64_t k = j + 1;
+    for (; x.n - k >= 8; k += 8) subtract_eight(x.m, x.element(k, j), x.b + k * x.ldb, x.ldb, b);
+    for (; k < x.n; ++k) subtract_multiple(x.m, x.value(k, j), x.b + k * x.ldb, b);
+    if (!x.unit) divide_run(x.m, x.value(j, j), b);
+  }
+}
+
+// Some rows: columns take all that are solved one by one, four columns at a time. read(p) and write(p, t) move what
+// lies in the rows, subtract(t, k, j, v) takes column k's part v out of column j's, divide(t, p, d) ends it.
+template <class T, class Read, class Write, class Subtract, class Divide>
+static ZELK_INLINE void solve_rows_in_turn(const triangular_call<T> &x, int64_t i, const Read &read, const Write &write,
+                                           const Subtract &subtract, const Divide &divide) {
+  const bool forward = x.solves_forward();
+  const auto at = [&](int64_t step) { return forward ? step : x.n - 1 - step; };
+  for_strips<4>(x.n, [&](int64_t start, auto strip) {
+    constexpr int width = strip;
+    decltype(read(x.b)) t[width];
+#pragma GCC unroll 4
+    for (int q = 0; q < width; ++q) t[q] = read(x.b + i + at(start + q) * x.ldb);
+    for (int64_t step = 0; step < start; ++step) {
+      const auto v = read(x.b + i + at(step) * x.ldb);
+#pragma GCC unroll 4
+      for (int q = 0; q < width; ++q) t[q] = subtract(t[q], at(step), at(start + q), v);
+    }
+#pragma GCC unroll 4
+    for (int q = 0; q < width; ++q) {
+      const int64_t j = at(start + q);
+      for (int p = 0; p < q; ++p) t[q] = subtract(t[q], at(start + p), j, t[p]);
+      if (!x.unit) t[q] = divide(t[q], x.value(j, j));
+      write(x.b + i + j * x.ldb, t[q]);
+    }
+  });
+}
+
+// Where the order of solution is that of the sums, too. A transposed triangle takes alpha last.
+template <class T> static void solve_in_turn(const triangular_call<T> &x) {
+  const auto scale = [&] {
+    for (int64_t j = 0; j < x.n; ++j) apply_alpha(x, j);
+  };
+  if (x.plain()) scale();
+  if constexpr (!is_complex<T>) {
+    using V = reg<T>;
+    const auto take = [&](V t, int64_t k, int64_t j, V v) { return subtract(t, broadcast<V>(x.value(k, j)), v); };
+    const auto divide = [](V t, T d) { return t / broadcast<V>(d); };
+    int64_t i = 0;
+    for (; x.m - i >= lanes<V>; i += lanes<V>) solve_rows_in_turn(x, i, load<V>, store<V>, take, divide);
+    if (const int64_t count = x.m - i)
+      solve_rows_in_turn(
+          x, i, [=](const T *p) { return load_repeating<V>(p, count); }, [=](T *p, V t) { store_part(p, t, count); },
+          take, divide);
+  } else {
+    // Forward, the columns behind a solved one come in groups of eight, which decides how conjugates are rounded.
+    const bool forward = x.solves_forward(), conjugates = x.op == gemm_operation::conjugated;
+    const auto rounding_of = [&](int64_t k, int64_t j) {
+      const int64_t l = j - k - 1;
+      const bool in_group = forward && l < (x.n - 1 - k) / 8 * 8 && l % 8 != 0;
+      return in_group ? last_elements::whole : last_elements::rounded;
+    };
+    for_runs<T>(x.m, [&]<class V>(V, int64_t i) {
+      const auto take = [&](split<V> t, int64_t k, int64_t j, split<V> v) {
+        const T factor = x.value(k, j);
+        if constexpr (lanes<V> == 1) {
+          if (conjugates) {
+            const T left = subtract_last(T{t.re, t.im}, factor, T{v.re, v.im}, rounding_of(k, j));
+            return split<V>{left.re, left.im};
+          }
+        }
+        return subtract(t, spread<V>(factor), v);
+      };
+      const auto divide = [](split<V> t, T d) {
+        T quotients[lanes<V>];
+        store_split(quotients, t);
+        divide_run(lanes<V>, d, quotients);
+        return load_split<V>(quotients);
+      };
+      solve_rows_in_turn(x, i, load_split<V>, store_split<V>, take, divide);
+    });
+  }
+  if (!x.plain()) scale();
+}
+
+template <class T> void solve_unblocked(const triangular_call<T> &x) {
+  if (x.m < 1 || x.n < 1) return;
+  if (is_zero(x.alpha)) return gemm_scale(x.m, x.n, x.alpha, x.b, x.ldb);
+  if (x.left)
+    x.plain() ? solve_by_columns(x) : solve_by_dots(x);
+  else
+    x.plain() && !x.upper ? solve_in_groups(x) : solve_in_turn(x);
+}
+
+template void solve_unblocked(const triangular_call<float> &);
+template void solve_unblocked(const triangular_call<double> &);
+template void solve_unblocked(const triangular_call<zelk_complex_float> &);
+template void solve_unblocked(const triangular_call<zelk_complex_double> &);
+
+} // namespace zelk

@@ -1,0 +1,50 @@
+// General matrices times column-major ones: a row's sum is finished, then scaled.
+#include "rounding/orders.h"
+#include "spblas/mm/product.h"
+#include "storage/row_terms.h"
+
+namespace zelk::ZELK_WIDTH {
+
+template <class T> inline constexpr row_sum row_order = is_complex<T>                              ? rounded_by_4
+                                                        : std::is_same_v<T, double> && !wide_index ? rounded_by_8
+                                                                                                   : rounded_one_by_one;
+
+// alpha * sum + beta * C.
+template <class T, class V> ZELK_INLINE V finished(T alpha, V sum, T beta, bool reads_c, V old) {
+  if constexpr (!is_complex<T>) {
+    const V factor = broadcast<V>(alpha);
+    return reads_c ? fma(factor, sum, broadcast<V>(beta) * old) : factor * sum;
+  } else {
+    if (!reads_c) return times<T>(sum, broadcast_element<V>(alpha));
+    V result = broadcast_pair<V>(-beta.im, beta.im) * swap_pairs(old);
+    result = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(swap_pairs(sum), old), result);
+    result = fma(broadcast_pair<V>(beta.re, alpha.re), combine_parts(old, sum), result);
+    return fma(broadcast_element<V>(alpha), real_parts(sum), result);
+  }
+}
+
+template <bool conjugates, class T, layout order>
+static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
+  using step = std::conditional_t<is_complex<T>, difference_step<conjugates>, plain_step>;
+  for (int64_t i = 0; i < m; ++i) {
+    const index_t own = p.own_column(i);
+    const csr_row<T> row = p.a.row(i);
+    p.a.prefetch_behind(row);
+    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
+      const column_terms<V, part::all, T, order, step> terms{row, p.b.from(j), own};
+      const V sum = sum_row<row_order<T>>(row.begin, row.end, terms);
+      const V old = p.reads_c ? p.c.template load_row<V>(own, j) : V{};
+      p.c.store_row(own, j, finished(p.alpha, sum, p.beta, p.reads_c, old));
+    });
+  }
+}
+
+template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+  const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
+  if (last <= first || m < 1) return;
+  multiply_by_columns<me.is_conjugated()>(m, mm_product<T, me.layout>(in, me, first, last, true));
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+ZELK_CSR_MM_COLUMNS(ZELK_DEFINE_MMOUT_PAR)
