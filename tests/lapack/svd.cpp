@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <string>
 
 #include "core/zelk_core_settings.h"
 #include "tests/lapack/wide.h"
@@ -139,18 +140,24 @@ TEST(svd, continues_given_vectors) {
   });
 }
 
-// Columns that begin with two subnormal numbers, and elements near the top of the range.
-TEST(svd, complex_ends_of_the_range) {
-  const double tiny = 0x1p-1060, big = 0x1.8p1022;
+// Columns that begin with two subnormal numbers, and elements whose sums are out of range.
+TEST(svd, ends_of_the_range) {
   using z = zelk_complex_double;
-  for (const std::vector<z> &a : {std::vector<z>{{tiny, tiny}, {-tiny, 0}, {1, 2}, {3, -1}},
-                                  std::vector<z>{{0, 0}, {0, 0}, {big, big}, {0, 0}}}) {
+  const double tiny = 0x1p-1060, most = 0x1.fp1023;
+  const struct {
+    std::vector<z> a;
+    double largest;
+  } cases[] = {{{{tiny, tiny}, {-tiny, 0}, {3, 0}, {0, -4}}, 5},
+               {{{0, 0}, {0, 0}, {most / 2, most / 2}, {0, 0}}, std::sqrt(0.5) * most},
+               {{{0.6 * most, 0.7 * most}, {0, 0}, {1e300, 0}, {0, 1}}, std::hypot(0.6, 0.7) * most}};
+  for (const auto &[a, largest] : cases) {
     const auto r = decompose<z>('Y', 2, 2, a, 2);
-    EXPECT_LE(skew<z>(2, r.u), 1e-14);
-    EXPECT_LE(skew<z>(2, r.vt), 1e-14);
-    const long double want = std::hypot(std::abs(wide_of(a[2])), std::abs(wide_of(a[3])));
-    EXPECT_NEAR(r.s[0] / want, 1, 1e-14);
+    EXPECT_LE(std::max(skew<z>(2, r.u), skew<z>(2, r.vt)), 1e-14);
+    EXPECT_NEAR(r.s[0] / largest, 1, 1e-14);
   }
+  const auto r = decompose<double>('Y', 2, 2, {0.6 * most, -0.8 * most, 0.8 * most, 0.6 * most}, 2);
+  EXPECT_LE(std::max(skew<double>(2, r.u), skew<double>(2, r.vt)), 1e-14);
+  EXPECT_NEAR(r.s[1] / most, 1, 1e-14);
 }
 
 // ---- roots ----
@@ -171,7 +178,7 @@ long double distance_from_pole(const std::vector<R> &d, const std::vector<R> &z,
     high = std::sqrt(from * from + rho * squares) - from;
     high *= 1.0001L;
   }
-  for (int step = 0; step < 300; ++step) {
+  for (int step = 0; step < 130; ++step) {
     const long double x = (low + high) / 2;
     long double f = 1 / (long double)rho;
     for (int64_t j = 0; j < n; ++j)
@@ -181,44 +188,59 @@ long double distance_from_pole(const std::vector<R> &d, const std::vector<R> &z,
   return low;
 }
 
+template <class R> struct root_case {
+  std::vector<R> d, z;
+  R rho;
+};
+
+template <class R> void check_roots(void(*solve) ZELK_LASD4_ARGS(R), const root_case<R> &c, const std::string &name) {
+  const int64_t n = c.d.size();
+  for (int64_t i = 1; i <= n; ++i) {
+    const std::string where = name + ", root " + std::to_string(i) + " of " + std::to_string(n);
+    guarded<R> d(c.d), z(c.z), delta(n), work(n), sigma(1);
+    int64_t info = 5;
+    solve(&n, &i, d, z, delta, &c.rho, sigma, work, &info);
+    ASSERT_EQ(info, 0) << where;
+    if (n == 1) {
+      EXPECT_NEAR(sigma[0], std::sqrt(d[0] * d[0] + c.rho * z[0] * z[0]), 4 * precision<R>());
+      EXPECT_TRUE(delta[0] == 1 && work[0] == 1);
+      continue;
+    }
+    const bool right = i < n && -delta[i - 1] > delta[i];
+    const int64_t near = right ? i : i - 1;
+    const long double want = distance_from_pole(c.d, c.z, c.rho, i - 1, near);
+    long double error = std::fabs(sigma[0] / (d[near] + want) - 1);
+    for (int64_t j = 0; j < n; ++j) {
+      const long double minus = d[j] - (long double)d[near] - want, plus = d[j] + (long double)d[near] + want;
+      for (const long double e : {std::fabs(delta[j] / minus - 1), std::fabs(work[j] / plus - 1)}) {
+        if (!(e <= error)) error = e;
+      }
+    }
+    EXPECT_LE(error, 300 * precision<R>()) << where;
+  }
+}
+
 template <class R> void check_roots(void(*solve) ZELK_LASD4_ARGS(R)) {
   random_source random(7);
   const R tiny = std::sqrt(std::numeric_limits<R>::epsilon()) / 64;
   for (const int64_t n : {1, 2, 3, 4, 5, 9, 17, 40}) {
-    for (int kind = 0; kind < 6; ++kind) {
-      std::vector<R> d(n), z(n);
-      R pole = kind == 1 ? tiny / 8 : 0, length = 0;
+    for (const std::string kind :
+         {"even", "tiny first pole", "tiny weights", "narrow gaps", "small rho", "large rho"}) {
+      root_case<R> c = {std::vector<R>(n), std::vector<R>(n), R(0.7)};
+      if (kind == "small rho") c.rho = R(1e-3);
+      if (kind == "large rho") c.rho = R(1e4);
+      R pole = kind == "tiny first pole" ? tiny / 8 : 0, squares = 0;
       for (int64_t j = 0; j < n; ++j) {
-        d[j] = pole;
-        // Even and rough gaps, and the narrowest ones that are worth solving.
-        const double gap = kind == 0 ? 1 : std::fabs(random.rough()) + 0.01;
-        pole += R(kind == 3 && j % 3 ? 20 * (1 + pole) * precision<R>() : gap);
-        z[j] = R(random.rough() + (kind == 0 ? 2 : 0));
-        if ((kind == 2 && j % 2) || (kind == 1 && j == 0)) z[j] *= tiny;
-        length += z[j] * z[j];
+        c.d[j] = pole;
+        const bool is_narrow = kind == "narrow gaps" && j % 3; // the narrowest that are worth solving
+        const double gap = kind == "even" ? 1 : std::fabs(random.rough()) + 0.01;
+        pole += R(is_narrow ? 20 * (1 + pole) * precision<R>() : gap);
+        c.z[j] = R(random.rough() + (kind == "even" ? 2 : 0));
+        if ((kind == "tiny weights" && j % 2) || (kind == "tiny first pole" && j == 0)) c.z[j] *= tiny;
+        squares += c.z[j] * c.z[j];
       }
-      for (R &x : z) x /= std::sqrt(length);
-      const R rho = kind == 4 ? R(1e-3) : kind == 5 ? R(1e4) : R(0.7);
-      for (int64_t i = 1; i <= n; ++i) {
-        guarded<R> poles(d), weights(z), delta(n), work(n), sigma(1);
-        int64_t info = 5;
-        solve(&n, &i, poles, weights, delta, &rho, sigma, work, &info);
-        ASSERT_EQ(info, 0) << n << " " << i << " " << kind;
-        if (n == 1) {
-          EXPECT_NEAR(sigma[0], std::sqrt(d[0] * d[0] + rho * z[0] * z[0]), 4 * precision<R>());
-          EXPECT_TRUE(delta[0] == 1 && work[0] == 1);
-          continue;
-        }
-        const bool right = i < n && -delta[i - 1] > delta[i];
-        const int64_t near = right ? i : i - 1;
-        const long double want = distance_from_pole(d, z, rho, i - 1, near);
-        EXPECT_LE(std::fabs(-delta[near] / want - 1), 300 * precision<R>()) << n << " " << i << " " << kind;
-        for (int64_t j = 0; j < n; ++j) {
-          const long double minus = d[j] - (long double)d[near] - want, plus = d[j] + (long double)d[near] + want;
-          EXPECT_LE(std::fabs(delta[j] / minus - 1), 300 * precision<R>()) << n << " " << i << " " << kind;
-          EXPECT_LE(std::fabs(work[j] / plus - 1), 300 * precision<R>()) << n << " " << i << " " << kind;
-        }
-      }
+      for (R &x : c.z) x /= std::sqrt(squares);
+      check_roots(solve, c, kind);
     }
   }
 }
@@ -228,6 +250,12 @@ template <class R> void check_roots(void(*solve) ZELK_LASD4_ARGS(R)) {
 TEST(secular, roots) {
   check_roots<float>(zelk_lapack_ps_avx2_slasd4);
   check_roots<double>(zelk_lapack_ps_avx2_dlasd4);
+  // Near the second root the far poles' constant is lost beside the slopes.
+  check_roots<float>(zelk_lapack_ps_avx2_slasd4,
+                     {{0.897721708f, 0.897782981f, 0.908921123f, 0.908962488f, 0.911693096f},
+                      {-0.143048838f, -0.00116671703f, -0.989700735f, 0.0052653458f, 0.00040795331f},
+                      8.7768383f},
+                     "large slopes");
 }
 
 // ---- joined halves ----

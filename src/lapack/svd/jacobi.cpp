@@ -10,6 +10,19 @@
 
 namespace zelk {
 
+template <class T> static real_of<T> real_part(T x) {
+  if constexpr (is_complex<T>)
+    return x.re;
+  else
+    return x;
+}
+template <class T> static real_of<T> size_of(T x) {
+  if constexpr (is_complex<T>)
+    return std::fabs(x.re) + std::fabs(x.im);
+  else
+    return std::fabs(x);
+}
+
 namespace {
 
 template <class T> struct matrices {
@@ -23,6 +36,10 @@ template <class T> struct matrices {
   real_of<T> scale; // the largest diagonal element so far
 
   T at(int64_t i, int64_t j) const { return load<T>(a + i + j * lda); }
+  void raise_scale(int64_t i) {
+    // Beside an infinite one every pair would be small.
+    scale = std::max(scale, std::min(size_of(at(i, i)), std::numeric_limits<real_of<T>>::max()));
+  }
 };
 
 // Elements x, and those of y beside them.
@@ -92,19 +109,6 @@ template <class T> static void exchange(const two_lines<T> &lines) {
 
 // ---- one pair ----
 
-template <class T> static real_of<T> real_part(T x) {
-  if constexpr (is_complex<T>)
-    return x.re;
-  else
-    return x;
-}
-template <class T> static real_of<T> size_of(T x) {
-  if constexpr (is_complex<T>)
-    return std::fabs(x.re) + std::fabs(x.im);
-  else
-    return std::fabs(x);
-}
-
 template <class R> static constexpr R least = std::numeric_limits<R>::min();
 
 // What still counts as zero beside a diagonal element of this size.
@@ -122,6 +126,9 @@ template <class R> static R length_of(R a, R b) {
 // The rotations from the left and from the right that make the block (pp, x; y, qq) diagonal. One makes it symmetric,
 // and is then joined with one that acts on both sides.
 template <class R> static std::pair<rotation<R>, rotation<R>> rotations_for(R pp, R x, R y, R qq) {
+  constexpr R most = std::numeric_limits<R>::max();
+  const R largest = std::max(std::max(std::fabs(pp), std::fabs(x)), std::max(std::fabs(y), std::fabs(qq)));
+  if (largest > most / 4 && largest <= most) return rotations_for(pp / 8, x / 8, y / 8, qq / 8); // sums must fit
   const R d = y - x;
   rotation<R> even = {1, 0}, both = {1, 0};
   if (!(least < R >> std::fabs(d))) {
@@ -200,7 +207,8 @@ template <class T> static bool rotate_pair(matrices<T> &all, int64_t p, int64_t 
     return !(size_of(all.at(p, q)) > limit) && !(size_of(all.at(q, p)) > limit);
   };
   const auto raise_scale = [&] {
-    all.scale = std::max(all.scale, std::max(size_of(all.at(p, p)), size_of(all.at(q, q))));
+    all.raise_scale(p);
+    all.raise_scale(q);
   };
   if (is_small(least<R>)) return false;
   if constexpr (is_complex<T>) {
@@ -255,7 +263,7 @@ template <class T> static void decompose(char jobu, char jobvt, int64_t m, int64
   const int64_t k = std::min(m, n);
   matrices<T> all = {m, n, k, a, lda, jobu == 'N' ? nullptr : u, ldu, jobvt == 'N' ? nullptr : vt, ldvt, 0};
   const auto size = [&](int64_t i) { return size_of(all.at(i, i)); };
-  for (int64_t i = 0; i < k; ++i) all.scale = std::max(all.scale, size(i));
+  for (int64_t i = 0; i < k; ++i) all.raise_scale(i);
 
   if (k == 2) {
     rotate_pair(all, 0, 1);

@@ -97,17 +97,20 @@ template <class R> R small_root(R a, R b, R c) {
   return a <= 0 ? (a - root) / (2 * c) : 2 * b / (a + root);
 }
 
-// Finds the x next to 0 where c + Σ z(j) / (d(j) - x) = 0, between the poles around 0; its value at 0 is w. Times the
-// distances from those two poles the equation is smooth, and Newton's steps suit it. A bracket holds them.
-template <class R> bool step_between_three(bool left, R c, const R *d, const R *z, R w, R &x) {
+// Finds the x next to 0 where w + Σ z(j) / (d(j) - x) - Σ z(j) / d(j) = 0, between the poles around 0. Written with w,
+// the value at 0, it keeps its digits beside large terms. Times the distances from those two poles the equation is
+// smooth, and Newton's steps suit it; a bracket holds them.
+template <class R> bool step_between_three(bool left, const R *d, const R *z, R w, R &x) {
   const int at = left ? 1 : 0, far = left ? 0 : 2;
-  const R p = d[at], q = d[at + 1];
+  const R p = d[at], q = d[at + 1], zp = z[at] / p, zq = z[at + 1] / q, zf = z[far] / d[far];
   R low = w < 0 ? 0 : p, high = w < 0 ? q : 0;
   x = 0;
   for (int step = 0; step < 60; ++step) {
-    const R below = p - x, above = q - x, pull = 1 / (d[far] - x), rest = c + z[far] * pull;
-    const R value = rest * below * above + z[at] * above + z[at + 1] * below;
-    const R slope = z[far] * pull * pull * below * above - rest * (below + above) - z[at] - z[at + 1];
+    const R below = p - x, above = q - x, both = below * above, sides = below + above;
+    const R pull = 1 / (d[far] - x), third = zf * pull;
+    const R change = zp * above + zq * below + third * both; // of the value, for each x
+    const R value = w * both + x * change;
+    const R slope = change - w * sides - x * (zp + zq + third * (sides - both * pull));
     if (value > 0)
       low = x;
     else
@@ -244,22 +247,18 @@ template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
     return constant / linear;
   };
   const auto step_by_three = [&](R &eta) {
-    const R m = e.gap(o - 1), n = e.gap(o + 1), all = (e.inverse + e.psi) + e.phi;
-    const R gaps[3] = {m, e.gap(o), n};
-    R weights[3] = {e.square(o - 1), e.square(o), e.square(o + 1)}, rest;
+    const R gaps[3] = {e.gap(o - 1), e.gap(o), e.gap(o + 1)}, m = gaps[0], n = gaps[2];
+    R weights[3] = {e.square(o - 1), e.square(o), e.square(o + 1)};
     if (switched) {
-      rest = (all - e.dpsi * m) - e.dphi * n;
       weights[0] = e.dpsi * (m * m);
       weights[2] = e.dphi * (n * n);
     } else {
       // The near pole on the other side of the origin keeps its own weight.
-      const int64_t near = left ? o - 1 : o + 1, far = left ? o + 1 : o - 1;
-      const R q = e.z[near] / (left ? m : n), own = q * q, distant = left ? n : m;
+      const R q = left ? e.z[o - 1] / m : e.z[o + 1] / n, own = q * q, distant = left ? n : m;
       const R same = left ? e.dpsi : e.dphi, other = left ? e.dphi : e.dpsi;
-      rest = (all - (e.dpsi + e.dphi) * distant) - (e.d[near] - e.d[far]) * (e.d[near] + e.d[far]) * own;
       weights[left ? 2 : 0] = distant * distant * (own > same ? other : other + (same - own));
     }
-    return step_between_three(left, rest, gaps, weights, e.w, eta);
+    return step_between_three(left, gaps, weights, e.w, eta);
   };
 
   for (int64_t step = 2; step <= approximations; ++step) {
