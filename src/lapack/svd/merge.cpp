@@ -129,18 +129,27 @@ template <class R> static void merge ZELK_LASD3_ARGS(R) {
     });
     store(minus, R(-1));
   }
-  // Normalises a small vector and puts its rows where those of the halves are.
-  const auto permute = [&](const R *vector, R *result, int64_t step) {
-    const R size = length_of(order, vector);
-    store(result, load<R>(vector) / size);
-    for (int64_t j = 1; j < order; ++j) store(result + j * step, load<R>(vector + idxc[j] - 1) / size);
+  // Normalises the small vectors and puts their elements, `step` apart, where the halves have theirs. Several at a time
+  // fill whole cache lines when they become rows.
+  const auto permute = [&](columns<R> vectors, int64_t step, int64_t next) {
+    constexpr int64_t group = 8;
+    for (int64_t i = 0; i < order; i += group) {
+      const int64_t count = std::min(group, order - i);
+      R sizes[group];
+      for (int64_t c = 0; c < count; ++c) sizes[c] = length_of(order, vectors(0, i + c));
+      for (int64_t j = 0; j < order; ++j) {
+        const int64_t row = j == 0 ? 0 : idxc[j] - 1;
+        for (int64_t c = 0; c < count; ++c)
+          store(q + j * step + (i + c) * next, load<R>(vectors(row, i + c)) / sizes[c]);
+      }
+    }
   };
 
   // The halves' columns: the one between them, then those with upper rows only, with lower rows only, with all.
   const int64_t only_upper = ctot[0], whole = ctot[2];
   const int64_t in_lower = ctot[1] + ctot[2], first_whole = 1 + ctot[0] + ctot[1], first_lower = 1 + ctot[0];
 
-  for (int64_t i = 0; i < order; ++i) permute(left(0, i), small(0, i), 1);
+  permute(left, 1, small.ld);
   if (order == 2) {
     multiply<R>(rows, 2, 2, half_left, from(small, 0, 0), false, left);
   } else {
@@ -156,7 +165,7 @@ template <class R> static void merge ZELK_LASD3_ARGS(R) {
                 to(left, upper + 1, 0));
   }
 
-  for (int64_t i = 0; i < order; ++i) permute(right(0, i), small(i, 0), small.ld);
+  permute(right, small.ld, 1);
   if (order == 2) return multiply<R>(2, cols, 2, from(small, 0, 0), from(half_right, 0, 0), false, right);
   const int64_t behind = upper + 1;
   multiply<R>(order, behind, first_lower, from(small, 0, 0), from(half_right, 0, 0), false, right);
