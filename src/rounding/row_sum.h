@@ -77,10 +77,20 @@ template <class S, int count, bool packed = true> struct partial_sums {
 #pragma GCC unroll 32
     for (V &v : at) v = V{};
   }
-  ZELK_INLINE void fill(lane_type<S> value) {
+  // -0 everywhere: it leaves the first product as it is.
+  ZELK_INLINE void clear_signed() {
 #pragma GCC unroll 32
-    for (V &v : at) v = broadcast<V>(value);
+    for (V &v : at) {
+      if constexpr (requires { v.of; }) {
+#pragma GCC unroll 4
+        for (auto &one : v.of) one = minus_zero(one);
+      } else {
+        v = minus_zero(v);
+      }
+    }
   }
+
+  template <class R> static ZELK_INLINE R minus_zero(R) { return broadcast<R>(lane_type<R>(-0.0)); }
 
   ZELK_INLINE auto halved() const {
     partial_sums<S, count / 2, packed> half;
@@ -153,9 +163,8 @@ ZELK_INLINE void run_stages(typename Terms::S &sum, int64_t &i, int64_t end, con
   static_assert(stage.folds || stage.sums == 1);
   for (const int64_t last = end - stage.entries; i <= last; i += stage.entries) {
     if constexpr (stage.folds) {
-      // -0 leaves the first product as it is.
       sums_of<Terms, stage.sums> fresh;
-      fresh.fill(-0.0);
+      fresh.clear_signed();
       take_step<stage>(fresh, i, terms);
       sum = sum + fresh.template met<stage.meet, numbers<Terms>>().at[0];
     } else {
@@ -198,6 +207,19 @@ ZELK_INLINE void spread_rest(Sums &sums, int64_t i, int64_t end, const Terms &te
   std::memcpy(sums.at, each, sizeof each);
 }
 
+// Single entries, one after another. The sum comes by value: with its address in a lambda it would live in memory.
+template <sum_rest rest, class Terms>
+ZELK_INLINE typename Terms::S add_singly(typename Terms::S sum, int64_t i, int64_t end, const Terms &terms) {
+  for (int64_t j = i; j < end; ++j) {
+    const int64_t k = rest.last_first ? end - 1 - (j - i) : j;
+    if (rest.rounded == rest.all || (rest.rounded > 0 && k < i + rest.rounded))
+      terms.template add<true>(sum, k);
+    else
+      terms.template add<false>(sum, k);
+  }
+  return sum;
+}
+
 } // namespace detail
 
 // The sum of terms i to end - 1. They are an object with
@@ -227,26 +249,10 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
       sum = (start + ... + sums.template met<how.stages[last].meet, detail::numbers<Terms>>().at[0]);
     }
   }
-  auto add_rest = [&](S &to) {
-    const int64_t rounded_end = rest.rounded > 0 ? i + rest.rounded : i;
-    auto add = [&](int64_t k) {
-      if (rest.rounded == rest.all || (rest.rounded > 0 && k < rounded_end))
-        terms.template add<true>(to, k);
-      else
-        terms.template add<false>(to, k);
-    };
-    if constexpr (rest.last_first)
-      for (int64_t k = end - 1; k >= i; --k) add(k);
-    else
-      for (int64_t k = i; k < end; ++k) add(k);
-  };
-  if constexpr (rest.goes == rest_place::apart) {
-    S own{};
-    add_rest(own);
-    sum = own + sum;
-  } else {
-    add_rest(sum);
-  }
+  if constexpr (rest.goes == rest_place::apart)
+    sum = detail::add_singly<rest>(S{}, i, end, terms) + sum;
+  else
+    sum = detail::add_singly<rest>(sum, i, end, terms);
   return sum;
 }
 
