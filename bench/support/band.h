@@ -1,4 +1,4 @@
-// A sparse matrix beyond the caches.
+// A sparse matrix, beyond the caches unless its size is given.
 #pragma once
 
 #include "bench/support/machine.h"
@@ -6,15 +6,15 @@
 namespace zelk::bench {
 
 // A square matrix with `length` entries in every row, or, mixed, half as many to half as many more, near the diagonal,
-// which comes last: 256 MB.
+// which comes last.
 template <class I, class T> struct band {
   I rows, base;
   int64_t entries;
   std::shared_ptr<T> values;
   std::shared_ptr<I> columns, pointers;
 
-  band(I length, I base, bool mixed = false)
-      : rows((256 << 20) / (length * (sizeof(T) + sizeof(I)))), base(base), entries(0) {
+  band(I length, I base, bool mixed = false, int64_t size = 256 << 20)
+      : rows(size / (length * (sizeof(T) + sizeof(I)))), base(base), entries(0) {
     values = buffer<T>(int64_t(rows) * length * 2, 0.01);
     // Not a power of two away from the values: some processors take such addresses for one.
     columns = {new I[int64_t(rows) * length * 2 + (1 << 18)], std::default_delete<I[]>()};

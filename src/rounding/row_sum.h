@@ -77,10 +77,20 @@ template <class S, int count, bool packed = true> struct partial_sums {
 #pragma GCC unroll 32
     for (V &v : at) v = V{};
   }
-  ZELK_INLINE void fill(lane_type<S> value) {
+  // -0 everywhere: it leaves the first product as it is.
+  ZELK_INLINE void clear_signed() {
 #pragma GCC unroll 32
-    for (V &v : at) v = broadcast<V>(value);
+    for (V &v : at) {
+      if constexpr (requires { v.of; }) {
+#pragma GCC unroll 4
+        for (auto &one : v.of) one = minus_zero(one);
+      } else {
+        v = minus_zero(v);
+      }
+    }
   }
+
+  template <class R> static ZELK_INLINE R minus_zero(R) { return broadcast<R>(lane_type<R>(-0.0)); }
 
   ZELK_INLINE auto halved() const {
     partial_sums<S, count / 2, packed> half;
@@ -153,9 +163,8 @@ ZELK_INLINE void run_stages(typename Terms::S &sum, int64_t &i, int64_t end, con
   static_assert(stage.folds || stage.sums == 1);
   for (const int64_t last = end - stage.entries; i <= last; i += stage.entries) {
     if constexpr (stage.folds) {
-      // -0 leaves the first product as it is.
       sums_of<Terms, stage.sums> fresh;
-      fresh.fill(-0.0);
+      fresh.clear_signed();
       take_step<stage>(fresh, i, terms);
       sum = sum + fresh.template met<stage.meet, numbers<Terms>>().at[0];
     } else {

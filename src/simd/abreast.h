@@ -21,6 +21,14 @@ template <class V, int n> struct register_traits<abreast<V, n>> {
 };
 } // namespace detail
 
+// What of(i) gives for each of them.
+template <class V, int n, class Of> ZELK_INLINE abreast<V, n> each_abreast(const Of &of) {
+  abreast<V, n> all;
+#pragma GCC unroll 4
+  for (int i = 0; i < n; ++i) all.of[i] = of(i);
+  return all;
+}
+
 template <class V, int n> ZELK_INLINE abreast<V, n> operator+(abreast<V, n> x, const abreast<V, n> &y) {
 #pragma GCC unroll 4
   for (int i = 0; i < n; ++i) x.of[i] = x.of[i] + y.of[i];

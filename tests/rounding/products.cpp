@@ -17,7 +17,7 @@ template <class T, class V, class Work> void expect_alike(const char *name, cons
     T got[width], want[width];
     store(got, work(T{}, load<V>(&all[0]), load<V>(&all[width]), load<V>(&all[2 * width])));
     for (int i = 0; i < width; ++i) want[i] = work(T{}, all[i], all[width + i], all[2 * width + i]);
-    ASSERT_EQ(std::memcmp(got, want, sizeof got), 0)
+    ASSERT_TRUE(same_bits(got, want, width))
         << name << (is_complex<T> ? ", complex, " : ", real, ") << width << " elements of " << sizeof(T) << " bytes";
   }
 }
@@ -48,6 +48,8 @@ TEST(rounding, registers_round_as_elements_do) {
   ALIKE(zelk::difference_step<false>::add<E, true>(sum, a, b));
   ALIKE(zelk::difference_step<true>::add<E, false>(sum, a, b));
   ALIKE(zelk::difference_step<true>::add<E, true>(sum, a, b));
+  ALIKE(zelk::pivot<E>(zelk::number<E>(0.7f), true).apply(a));
+  ALIKE(zelk::pivot<E>(zelk::number<E>(0.7f), false).apply(a));
   ALIKE(zelk::conjugating<zelk::plain_step>::add<E, false>(sum, a, b));
   const auto turned = []<class E, class V>(E, V sum, V a, V b) -> V {
     if constexpr (std::is_same_v<E, V>)

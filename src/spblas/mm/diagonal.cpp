@@ -11,14 +11,14 @@ template <class T, layout order> static void multiply_diagonal(int64_t m, const 
     p.a.prefetch_behind(row);
     while (row.begin < row.end && row.columns[row.begin] != own) ++row.begin;
     while (row.begin < row.end && row.columns[row.end - 1] != own) --row.end;
-    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
-      V c = p.template scaled_c<V>(own, j);
+    p.template for_columns<1>([&]<class V, int n>(abreast<V, n> none, int64_t j) __attribute__((always_inline)) {
+      abreast<V, n> c = p.scaled_c(own, j, none);
       for (int64_t k = row.begin; k < row.end; ++k) {
         if (row.columns[k] != own) continue;
-        c = plain_step::add<T, false>(c, broadcast_element<V>(p.scaled(row.value(k))),
-                                      p.b.template load_row<V>(own, j));
+        c.of[0] =
+            plain_step::add<T, false>(c.of[0], p.template scaled<V>(row.value(k)), p.template load_b<V>(own, j, 0));
       }
-      p.c.store_row(own, j, c);
+      p.store_c(own, j, c);
     });
   }
 }

@@ -31,58 +31,68 @@ template <class T, class V> ZELK_INLINE V add_scaled_sum(V c, T alpha, V sum, bo
 template <bool is_unit, class T, layout order>
 static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_side left_out, mirror how) {
   constexpr bool by_rows = order == layout::row_major;
+  constexpr int tile = !by_rows || (is_unit && std::is_same_v<T, zelk_complex_float>) ? 1 : is_complex<T> ? 2 : 4;
   p.scale_c(m);
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
-    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
-      const V own_b = p.b.template load_row<V>(own, j), alpha = broadcast_element<V>(p.alpha);
-      V scaled_b = rounded_product<T>(own_b, p.alpha);
-      if constexpr (is_unit && is_complex<T>) scaled_b = combine_parts(scaled_b, times<T>(own_b, alpha));
-      const auto add = [&](V & sum, int64_t k, bool) __attribute__((always_inline)) {
+    p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
+      using S = abreast<V, n>;
+      const V alpha = broadcast_element<V>(p.alpha);
+      const S own_b =
+          each_abreast<V, n>([&](int r) __attribute__((always_inline)) { return p.template load_b<V>(own, j, r); });
+      V scaled_b{}; // for column-major matrices, which come one by one
+      if constexpr (!by_rows) {
+        scaled_b = rounded_product<T>(own_b.of[0], p.alpha);
+        if constexpr (is_unit && is_complex<T>) scaled_b = combine_parts(scaled_b, times<T>(own_b.of[0], alpha));
+      }
+      const auto add = [&](S & sum, int64_t k, bool) __attribute__((always_inline)) {
         const index_t column = row.columns[k];
-        if (left_out.has(column, own)) {
-          if (is_unit || column != own) return;
-          const T value = row.value(k);
-          if constexpr (is_complex<T>) {
-            if (how.is_hermitian) {
-              sum = fma(broadcast<V>(value.re), own_b, sum);
-              return;
-            }
-          }
-          sum = plain_step::add<T, false>(sum, broadcast_element<V>(how.conjugates_own ? conjugate(value) : value),
-                                          own_b);
-          return;
-        }
+        const bool is_image = !left_out.has(column, own);
+        if (!is_image && (is_unit || column != own)) return;
         const T value = row.value(k);
-        V image = p.c.template load_row<V>(column, j);
-        if constexpr (by_rows) {
-          image = plain_step::add<T, false>(image, broadcast_element<V>(p.scaled(value)), own_b);
-        } else {
-          const V a = broadcast_element<V>(p.conjugates ? conjugate(value) : value);
-          image = is_unit ? plain_step::add<T, false>(image, scaled_b, a) : add_half_fused<T>(image, a, scaled_b);
+        if (is_image) {
+          V a;
+          if constexpr (by_rows)
+            a = p.template scaled<V>(value);
+          else
+            a = broadcast_element<V>(p.conjugates ? conjugate(value) : value);
+          p.store_c(column, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+                      const V c = p.template load_c<V>(column, j, r);
+                      if constexpr (by_rows)
+                        return plain_step::add<T, false>(c, a, own_b.of[r]);
+                      else
+                        return is_unit ? plain_step::add<T, false>(c, scaled_b, a) : add_half_fused<T>(c, a, scaled_b);
+                    }));
         }
-        p.c.store_row(column, j, image);
-        sum = plain_step::add<T, false>(sum, broadcast_element<V>(how.conjugates_own ? conjugate(value) : value),
-                                        p.b.template load_row<V>(column, j));
+        const V a = broadcast_element<V>(how.conjugates_own ? conjugate(value) : value);
+        const bool is_real = !is_image && how.is_hermitian;
+        sum = each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+          const V x = is_image ? p.template load_b<V>(column, j, r) : own_b.of[r];
+          if constexpr (is_complex<T>) {
+            if (is_real) return fma(real_parts(a), x, sum.of[r]);
+          }
+          return plain_step::add<T, false>(sum.of[r], a, x);
+        });
       };
-      const auto terms = one_at_a_time<V>(add);
-      V sum;
+      const auto terms = one_at_a_time<S>(add);
+      S sum;
       if constexpr (!is_unit)
         sum = sum_row<one_by_one>(row.begin, row.end, terms);
       else if constexpr (by_rows)
         sum = sum_row<unit_order<T>>(row.begin, row.end, terms) + own_b;
       else
         sum = sum_row<unit_order<T>>(row.begin, row.end, terms, own_b);
-      V c = p.c.template load_row<V>(own, j);
-      if constexpr (is_unit && !by_rows)
-        c = add_scaled_sum(c, p.alpha, sum, row.begin < row.end);
-      else if constexpr (is_unit || !by_rows)
-        c = plain_step::add<T, false>(c, alpha, sum);
-      else
-        c = plain_step::add<T, false>(c, sum, alpha);
-      p.c.store_row(own, j, c);
+      p.store_c(own, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+                  const V c = p.template load_c<V>(own, j, r);
+                  if constexpr (is_unit && !by_rows)
+                    return add_scaled_sum(c, p.alpha, sum.of[r], row.begin < row.end);
+                  else if constexpr (is_unit || !by_rows)
+                    return plain_step::add<T, false>(c, alpha, sum.of[r]);
+                  else
+                    return plain_step::add<T, false>(c, sum.of[r], alpha);
+                }));
     });
   }
 }

@@ -6,6 +6,7 @@
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "rounding/terms.h"
+#include "simd/abreast.h"
 #include "storage/csr.h"
 #include "storage/member.h"
 #include "zelk_avx2/spblas_mm.h"
@@ -43,9 +44,35 @@ template <class T, layout order> struct mm_product {
 
   ZELK_INLINE index_t own_column(int64_t i) const { return i + a.first_column; }
 
+  // Calls work(S{}, j) for all columns: from column j on, as many as S holds. That is `tile` registers abreast, which
+  // share the work on each entry, then one, then single elements.
+  template <int tile, class Work> ZELK_INLINE void for_columns(const Work &work) const {
+    using V = reg<real_of<T>>;
+    constexpr int64_t width = 32 / sizeof(T);
+    int64_t j = c.first;
+    if constexpr (tile > 1) {
+      for (; j + tile * width <= c.last; j += tile * width) work(abreast<V, tile>{}, j);
+    }
+    for (; j + width <= c.last; j += width) work(abreast<V, 1>{}, j);
+    for (; j < c.last; ++j) work(abreast<element_register<T>, 1>{}, j);
+  }
+
+  // Register r of a row's columns from j on.
+  template <class V> ZELK_INLINE V load_b(int64_t row, int64_t j, int r) const {
+    return b.template load_row<V>(row, j + r * int64_t(sizeof(V) / sizeof(T)));
+  }
+  template <class V> ZELK_INLINE V load_c(int64_t row, int64_t j, int r) const {
+    return c.template load_row<V>(row, j + r * int64_t(sizeof(V) / sizeof(T)));
+  }
+  template <class V, int n> ZELK_INLINE void store_c(int64_t row, int64_t j, const abreast<V, n> &v) const {
+#pragma GCC unroll 4
+    for (int r = 0; r < n; ++r) c.store_row(row, j + r * int64_t(sizeof(V) / sizeof(T)), v.of[r]);
+  }
+
   // beta * C, or 0.
-  template <class V> ZELK_INLINE V scaled_c(int64_t row, int64_t column) const {
-    return reads_c ? times<T>(broadcast_element<V>(beta), c.template load_row<V>(row, column)) : V{};
+  template <class V, int n> ZELK_INLINE abreast<V, n> scaled_c(int64_t row, int64_t j, abreast<V, n>) const {
+    if (!reads_c) return {};
+    return each_abreast<V, n>([&](int r) { return times<T>(broadcast_element<V>(beta), load_c<V>(row, j, r)); });
   }
 
   // The same for the first `rows` rows, in place: the beginning of all products that add to C anywhere.
@@ -57,16 +84,25 @@ template <class T, layout order> struct mm_product {
     }
   }
 
-  // An entry of A times alpha.
-  ZELK_INLINE T scaled(T value) const {
+  // An entry of A times alpha: an element, or throughout a register.
+  template <class V = T> ZELK_INLINE V scaled(T value) const {
+    const V a = throughout<V>(value), by = throughout<V>(alpha);
     if constexpr (is_complex<T>) {
-      if (conjugates) return crossed(conjugate(value), alpha);
+      if (conjugates) return crossed<T>(conjugate<T>(a), by);
     }
-    return times(alpha, value);
+    return times<T>(by, a);
   }
   // The same with the roundings of what is taken away again.
-  ZELK_INLINE T scaled_back(T value) const {
-    return times(is_complex<T> && conjugates ? conjugate(value) : value, alpha);
+  template <class V> ZELK_INLINE V scaled_back(T value) const {
+    return times<T>(throughout<V>(is_complex<T> && conjugates ? conjugate(value) : value), throughout<V>(alpha));
+  }
+
+private:
+  template <class V> static ZELK_INLINE V throughout(T x) {
+    if constexpr (std::is_same_v<V, T>)
+      return x;
+    else
+      return broadcast_element<V>(x);
   }
 };
 

@@ -27,58 +27,67 @@ template <member me, class T> static groups groups_of(bool reads_c) {
 
 template <bool is_triangle, class T, layout order> static void
 multiply_transposed(int64_t m, const mm_product<T, order> p, groups in, diagonal_side left_out, bool is_unit) {
+  constexpr int tile = order == layout::column_major ? 1 : is_complex<T> ? 2 : 4;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     if (row.begin >= row.end && !is_unit) continue;
     p.a.prefetch_behind(row);
     const int64_t grouped = end_of_groups(row, in);
-    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
-      const V x = p.b.template load_row<V>(own, j), alpha = broadcast_element<V>(p.alpha);
-      V scaled_x{};
-      if constexpr (!is_complex<T>) scaled_x = alpha * x;
-      const auto update = [&](int64_t row, const auto &change) __attribute__((always_inline)) {
-        p.c.store_row(row, j, change(p.c.template load_row<V>(row, j)));
+    p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
+      const V alpha = broadcast_element<V>(p.alpha);
+      V x[n], scaled_x[n]{};
+#pragma GCC unroll 4
+      for (int r = 0; r < n; ++r) {
+        x[r] = p.template load_b<V>(own, j, r);
+        if constexpr (!is_complex<T>) scaled_x[r] = alpha * x[r];
+      }
+      // C := change(C, r) for register r of a row.
+      const auto update = [&](int64_t to, const auto &change) __attribute__((always_inline)) {
+        p.store_c(to, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+                    return change(p.template load_c<V>(to, j, r), r);
+                  }));
       };
       int64_t k = row.begin;
       for (; k < grouped; ++k) {
-        const T value = row.value(k);
+        V a;
+        if constexpr (is_complex<T>)
+          a = p.template scaled<V>(row.value(k));
+        else
+          a = broadcast<V>(row.value(k));
         update(
-            row.columns[k], [&](V c) __attribute__((always_inline)) {
-              if constexpr (is_complex<T>)
-                return plain_step::add<T, false>(c, broadcast_element<V>(p.scaled(value)), x);
-              else
-                return fma(scaled_x, broadcast<V>(value), c);
+            row.columns[k], [&](V c, int r) __attribute__((always_inline)) {
+              return plain_step::add<T, false>(c, a, is_complex<T> ? x[r] : scaled_x[r]);
             });
       }
       for (; k < row.end; ++k) {
         const T value = is_complex<T> && p.conjugates ? conjugate(row.value(k)) : row.value(k);
+        const V a = broadcast_element<V>(rounded_product(value, p.alpha));
         update(
-            row.columns[k], [&](V c) __attribute__((always_inline)) {
-              return add_half_fused<T>(c, x, broadcast_element<V>(rounded_product(value, p.alpha)));
-            });
+            row.columns[k], [&](V c, int r) __attribute__((always_inline)) { return add_half_fused<T>(c, x[r], a); });
       }
       if constexpr (is_triangle) {
         for (k = row.begin; k < row.end; ++k) {
           const index_t column = row.columns[k];
           if (!left_out.has(column, own)) continue;
           const T value = row.value(k);
+          V a;
+          if constexpr (is_complex<T>)
+            a = p.conjugates ? p.template scaled<V>(value) : p.template scaled_back<V>(value);
+          else
+            a = broadcast<V>(value);
           update(
-              column, [&](V c) __attribute__((always_inline)) {
-                if constexpr (is_complex<T>)
-                  return subtract_product<T, true>(
-                      c, broadcast_element<V>(p.conjugates ? p.scaled(value) : p.scaled_back(value)), x);
-                else
-                  return fma(-scaled_x, broadcast<V>(value), c);
+              column, [&](V c, int r) __attribute__((always_inline)) {
+                return subtract_product<T, true>(c, a, is_complex<T> ? x[r] : scaled_x[r]);
               });
         }
         if (is_unit) {
           update(
-              own, [&](V c) __attribute__((always_inline)) {
+              own, [&](V c, int r) __attribute__((always_inline)) {
                 if constexpr (is_complex<T>)
-                  return plain_step::add<T, false>(c, alpha, x);
+                  return plain_step::add<T, false>(c, alpha, x[r]);
                 else
-                  return c + scaled_x;
+                  return c + scaled_x[r];
               });
         }
       }

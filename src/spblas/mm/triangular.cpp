@@ -16,14 +16,22 @@ template <class T> inline constexpr row_sum outside_order = std::is_same_v<T, ze
 // Of those that are taken away from skew-symmetric matrices.
 template <class T> inline constexpr row_sum skew_order = is_complex<T> ? outside_order<T> : one_by_one;
 
+// Registers that share a row: with more, the sums would lie in memory.
+template <class T, layout order> inline constexpr int tile =
+    std::is_same_v<T, zelk_complex_float> || order == layout::column_major ? 1 : 2;
+
 // beta * C plus the whole row.
-template <class V, class T, layout order>
-ZELK_INLINE V whole_row(const mm_product<T, order> &p, const csr_row<T> &row, index_t own, int64_t j) {
-  const auto add = [&](V & sum, int64_t k, bool rounded) __attribute__((always_inline)) {
-    const V a = broadcast_element<V>(p.scaled(row.value(k))), x = p.b.template load_row<V>(row.columns[k], j);
-    sum = rounded ? plain_step::add<T, true>(sum, a, x) : plain_step::add<T, false>(sum, a, x);
+template <class V, int n, class T, layout order> ZELK_INLINE abreast<V, n>
+whole_row(const mm_product<T, order> &p, const csr_row<T> &row, index_t own, int64_t j, abreast<V, n> none) {
+  const auto add = [&](abreast<V, n> & sum, int64_t k, bool rounded) __attribute__((always_inline)) {
+    const V a = p.template scaled<V>(row.value(k));
+    const index_t column = row.columns[k];
+    sum = each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+      const V x = p.template load_b<V>(column, j, r);
+      return rounded ? plain_step::add<T, true>(sum.of[r], a, x) : plain_step::add<T, false>(sum.of[r], a, x);
+    });
   };
-  return sum_row<whole_order<T>>(row.begin, row.end, one_at_a_time<V>(add), p.template scaled_c<V>(own, j));
+  return sum_row<whole_order<T>>(row.begin, row.end, one_at_a_time<abreast<V, n>>(add), p.scaled_c(own, j, none));
 }
 
 template <class T> static bool has_any(const csr_row<T> &row, diagonal_side side, index_t own) {
@@ -51,19 +59,23 @@ static void multiply_triangle(int64_t m, const mm_product<T, order> p, diagonal_
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
     const bool takes_back = has_any(row, left_out, own); // taking 0 away changes nothing
-    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
-      const V sum = whole_row<V>(p, row, own, j);
-      V rest{};
-      if (takes_back) {
-        const auto add = [&](V & sum, int64_t k, bool) __attribute__((always_inline)) {
-          const index_t column = row.columns[k];
-          if (!left_out.has(column, own)) return;
-          sum = plain_step::add<T, false>(sum, broadcast_element<V>(p.scaled_back(row.value(k))),
-                                          p.b.template load_row<V>(column, j));
-        };
-        rest = sum_row<outside_order<T>>(row.begin, row.end, one_at_a_time<V>(add));
-      }
-      p.c.store_row(own, j, is_unit ? add_unit(sum, rest, p.alpha, p.b.template load_row<V>(own, j)) : sum - rest);
+    p.template for_columns<tile<T, order>>([&]<class V, int n>(abreast<V, n> none,
+                                                               int64_t j) __attribute__((always_inline)) {
+      const abreast<V, n> sums = whole_row(p, row, own, j, none);
+      p.store_c(own, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+                  V rest{};
+                  if (takes_back) {
+                    const auto add = [&](V & sum, int64_t k, bool) __attribute__((always_inline)) {
+                      const index_t column = row.columns[k];
+                      if (!left_out.has(column, own)) return;
+                      sum = plain_step::add<T, false>(sum, p.template scaled_back<V>(row.value(k)),
+                                                      p.template load_b<V>(column, j, r));
+                    };
+                    rest = sum_row<outside_order<T>>(row.begin, row.end, one_at_a_time<V>(add));
+                  }
+                  return is_unit ? add_unit(sums.of[r], rest, p.alpha, p.template load_b<V>(own, j, r))
+                                 : sums.of[r] - rest;
+                }));
     });
   }
 }
@@ -74,26 +86,35 @@ static void multiply_skew(int64_t m, const mm_product<T, order> p, diagonal_side
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
-    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
-      p.c.store_row(own, j, whole_row<V>(p, row, own, j));
+    p.template for_columns<tile<T, order>>([&](auto none, int64_t j) __attribute__((always_inline)) {
+      p.store_c(own, j, whole_row(p, row, own, j, none));
     });
   }
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
-    p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
-      const V own_b = p.b.template load_row<V>(own, j);
-      const auto add = [&](V & sum, int64_t k, bool) __attribute__((always_inline)) {
+    p.template for_columns<tile<T, order>>([&]<class V, int n>(abreast<V, n>,
+                                                               int64_t j) __attribute__((always_inline)) {
+      using S = abreast<V, n>;
+      const S own_b =
+          each_abreast<V, n>([&](int r) __attribute__((always_inline)) { return p.template load_b<V>(own, j, r); });
+      const auto add = [&](S & sum, int64_t k, bool) __attribute__((always_inline)) {
         const index_t column = row.columns[k];
-        const V a = broadcast_element<V>(p.scaled(row.value(k)));
+        const V a = p.template scaled<V>(row.value(k));
         if (left_out.has(column, own))
-          sum = plain_step::add<T, false>(sum, a, p.b.template load_row<V>(column, j));
+          sum = each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+            return plain_step::add<T, false>(sum.of[r], a, p.template load_b<V>(column, j, r));
+          });
         else
-          p.c.store_row(column, j, subtract_product<T, false>(p.c.template load_row<V>(column, j), a, own_b));
+          p.store_c(column, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+                      return subtract_product<T, false>(p.template load_c<V>(column, j, r), a, own_b.of[r]);
+                    }));
       };
-      const V rest = sum_row<skew_order<T>>(row.begin, row.end, one_at_a_time<V>(add));
-      p.c.store_row(own, j, p.c.template load_row<V>(own, j) - rest);
+      const S rest = sum_row<skew_order<T>>(row.begin, row.end, one_at_a_time<S>(add));
+      p.store_c(own, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+                  return p.template load_c<V>(own, j, r) - rest.of[r];
+                }));
     });
   }
 }
