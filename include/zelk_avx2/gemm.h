@@ -254,6 +254,14 @@ ZELK_EXPORT void zelk_blas_avx2_xzgemmger ZELK_GEMMGER_ARGS(zelk_complex_double)
 ZELK_EXPORT void zelk_blas_avx2_xcgemm3m ZELK_GEMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemm3m ZELK_GEMM_ARGS(zelk_complex_double);
 
+/* A real A with complex B and C. */
+#define ZELK_GEMM_MIXED_ARGS(R, T)                                                                                     \
+  (const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,       \
+   const R *a, const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc)
+
+ZELK_EXPORT void zelk_blas_avx2_xscgemm ZELK_GEMM_MIXED_ARGS(float, zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_xdzgemm ZELK_GEMM_MIXED_ARGS(double, zelk_complex_double);
+
 /* ---- operands that are kept for several products ---- */
 
 /* dest := alpha * op(src), by columns: op(A), m by k, for the identifier A, and op(B), k by n, for any other. Letters

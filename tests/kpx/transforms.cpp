@@ -68,7 +68,7 @@ TYPED_TEST(transforms, of_complex_data) {
     owned_spec<T, kpx_data::split> t(n, KPX_SCALE_INV);
     guarded<T> a(x.re, 1), b(x.im, 1), c(n, 1), d(n, 1);
     ASSERT_EQ((kpx_dft_split<T, kpx_dir::fwd>(a, b, c, d, t.spec, nullptr)), KPX_OK);
-    ASSERT_TRUE(same_bits(a.values(), x.re) && same_bits(b.values(), x.im)) << "the source changed";
+    ASSERT_TRUE(both(same_bits(a.values(), x.re), same_bits(b.values(), x.im))) << "the source changed";
     re = c.values(), im = d.values();
     for (auto [k, value, mirrored] : x.bins) ASSERT_LE(std::abs(exact(re[k], im[k]) - value), x.bound) << "bin " << k;
     // Passes round alike whatever the layout, also those of short lengths, which run in another way.

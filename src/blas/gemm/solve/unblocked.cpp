@@ -199,6 +199,7 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
       return solve_side_by_side(x, from, to, [&]<class Lanes>(Lanes *t) {
         for (int64_t step = 0; step < x.m; ++step) {
           const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
+          if (first < 0 || first + step > short_column) __builtin_unreachable(); // the long steps of the order never run
           const auto terms = one_at_a_time<Lanes>([&](Lanes &sum, int64_t k, bool rounded) {
             const Lanes a = spread<V>(load<T>(x.a + k + i * x.lda));
             using Step = solving_step<conjugates>;
