@@ -19,31 +19,44 @@ void zelk_core_refuse_allocations(int on) { refuse = on; }
 int64_t zelk_core_live_blocks() { return live_blocks; }
 int64_t zelk_core_allocations() { return allocations; }
 
-// Work areas come back call after call. Each thread keeps the last large one, or the system would take its pages away
-// and clear them anew every time. A build that watches memory must see every release.
+// Work areas come back call after call. Each thread keeps two large ones, for a routine that has its own and calls
+// another, or the system would take their pages away and clear them anew every time. A build that watches memory must
+// see every release.
 #ifndef __SANITIZE_ADDRESS__
 static constexpr size_t large = 64 << 10, largest = 64 << 20;
-static thread_local void *kept = nullptr;
-// Frees it at the thread's end. The pointer stays: destructors that run later, of global objects, too, may still
+static thread_local void *kept[2] = {}; // the larger one last
+// Frees them at the thread's end. The pointers stay: destructors that run later, of global objects, too, may still
 // compute.
 static thread_local bool keeps = true;
 static thread_local struct last_release {
   bool armed;
   ~last_release() {
     keeps = false;
-    std::free(std::exchange(kept, nullptr));
+    for (void *&block : kept) std::free(std::exchange(block, nullptr));
   }
 } at_the_end;
 
+static size_t size_of(void *block) { return block ? malloc_usable_size(block) : 0; }
+static void order_kept() {
+  if (size_of(kept[0]) > size_of(kept[1])) std::swap(kept[0], kept[1]);
+}
+
 static void *reuse(size_t bytes, size_t alignment) {
-  if (bytes < large || !kept || malloc_usable_size(kept) < bytes || uintptr_t(kept) % alignment) return nullptr;
-  return std::exchange(kept, nullptr);
+  if (bytes < large) return nullptr;
+  for (void *&place : kept) {
+    if (size_of(place) < bytes || uintptr_t(place) % alignment) continue;
+    void *block = std::exchange(place, nullptr);
+    order_kept();
+    return block;
+  }
+  return nullptr;
 }
 static void release(void *block) {
-  const size_t size = block && keeps ? malloc_usable_size(block) : 0;
+  const size_t size = keeps ? size_of(block) : 0;
   if (size >= large && size <= largest) {
     at_the_end.armed = true; // its first use registers the destructor
-    std::swap(block, kept);
+    std::swap(block, kept[0]);
+    order_kept();
   }
   std::free(block);
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "core/dft/long.h"
 #include "core/zelk_core_dft.h"
 
 // The next node of the chain, on the heap as all of them but the first.
@@ -48,7 +49,10 @@ static int32_t lay_out(dfti_node *top) {
     return lay_out(node);                                                                                              \
   }                                                                                                                    \
   int32_t zelk_dft_commit_node_##name##_##rank##_omp(dfti_node *node) {                                                \
-    return zelk_dft_avx2_commit_descriptor_core_##name##_##rank(node, nullptr, nullptr, nullptr);                      \
+    const int32_t threads = node->threads;                                                                             \
+    const int32_t status = zelk_dft_avx2_commit_descriptor_core_##name##_##rank(node, nullptr, nullptr, nullptr);      \
+    if (!status) share_long_transform(node, threads);                                                                  \
+    return status;                                                                                                     \
   }
 CLASS(s_c2c, 1d)
 CLASS(s_c2c, md)

@@ -3,6 +3,7 @@
 
 #include "core/dft/share.h"
 #include "dft/spectrum.h"
+#include "simd/element.h"
 
 using namespace zelk::dft;
 
@@ -92,8 +93,8 @@ template <class R> struct real_run {
     if (!in_place) {
       const int64_t s = top->input_stride;
       for (int64_t i = 0; i < next->length; ++i) {
-        const R *const from = input + i * next->input_stride;
-        R *const row = output + i * distance;
+        const auto *const from = zelk::anywhere(const_cast<const R *>(input) + i * next->input_stride);
+        auto *const row = zelk::anywhere(output + i * distance);
         for (int64_t j = 0; j < n; ++j) row[j * step] = from[j * s];
       }
     }
@@ -111,7 +112,8 @@ template <class R> struct real_run {
   }
 
   // Column X(0) or X(n/2) of a spectrum, from `from` to `column`.
-  int32_t real_column(const R *from, R *column, R *line) const {
+  int32_t real_column(const R *spectrum, R *column, R *line) const {
+    const auto *const from = zelk::anywhere(spectrum);
     const int64_t m = next->length, s = next->input_stride;
     const int32_t format = kernel_format(next);
     const spectrum_order order = order_of(format, m);
@@ -127,7 +129,7 @@ template <class R> struct real_run {
       if (m % 2 == 0) line[order.last] = from[m * s];
     }
     if (const int32_t status = (next->*use<R>.real_bwd)(line, line, next, work)) return status;
-    for (int64_t i = 0; i < m; ++i) column[i * to(next)] = line[i];
+    for (int64_t i = 0; i < m; ++i) zelk::anywhere(column)[i * to(next)] = line[i];
     return 0;
   }
 

@@ -88,6 +88,12 @@ ZELK_BEGIN
   ZELK_SPBLAS_REAL(MEMBER, csr, ng__)                                                                                  \
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, nt)
 ZELK_CSR_REAL_ROW_PRODUCTS(ZELK_MVOUT_PAR)
+#define ZELK_CSR_COMPLEX_ROW_PRODUCTS(MEMBER)                                                                          \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, ng__)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, sg__)                                                                               \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, nt)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, st)
+ZELK_CSR_COMPLEX_ROW_PRODUCTS(ZELK_MVOUT_PAR)
 
 /* These scale the first k elements of y, even for no rows, and then add to elements anywhere: calls that run at once
  * need a y each. nsun takes x and y from the element of row `first` on, as do its k elements. */
@@ -97,6 +103,20 @@ ZELK_CSR_REAL_ROW_PRODUCTS(ZELK_MVOUT_PAR)
   ZELK_SPBLAS_REAL(MEMBER, csr, nau_)                                                                                  \
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, ns)
 ZELK_CSR_REAL_SPREAD_PRODUCTS(ZELK_MVOUT_PAR)
+/* With one triangle standing for both, c and t only conjugate: the c of a skew-symmetric matrix gives conj(A), which is
+ * minus its conjugate transpose. The diagonal of a Hermitian matrix counts with its imaginary part. */
+#define ZELK_CSR_COMPLEX_SPREAD_PRODUCTS(MEMBER)                                                                       \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, tg__)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, cg__)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, nal_)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, nau_)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, cal_)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, cau_)                                                                               \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, ns)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, cs)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, nh)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, th)
+ZELK_CSR_COMPLEX_SPREAD_PRODUCTS(ZELK_MVOUT_PAR)
 
 /* The whole product in one call. nd_u doesn't read the matrix. */
 #define ZELK_CSR_REAL_WHOLE_PRODUCTS(MEMBER)                                                                           \
@@ -104,6 +124,13 @@ ZELK_CSR_REAL_SPREAD_PRODUCTS(ZELK_MVOUT_PAR)
   ZELK_SPBLAS_REAL(MEMBER, csr, nd_u)                                                                                  \
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, tt)
 ZELK_CSR_REAL_WHOLE_PRODUCTS(ZELK_MVOUT_SEQ)
+#define ZELK_CSR_COMPLEX_WHOLE_PRODUCTS(MEMBER)                                                                        \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, nd_n)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, nd_u)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, cd_n)                                                                               \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, tt)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, ct)
+ZELK_CSR_COMPLEX_WHOLE_PRODUCTS(ZELK_MVOUT_SEQ)
 
 /* y := A * x for the rows `first` to `last`. Row i ends where the next one begins: pntrb has an element more, and pntre
  * is not read, nor are m, k and alpha. */
@@ -144,6 +171,15 @@ ZELK_SPBLAS_BOTH(dcsrsymmvs, ZELK_CSRSYMMVS_ARGS, double)
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, tt)
 ZELK_CSR_REAL_SOLVES(ZELK_SVOUT_SEQ)
 ZELK_CSR_REAL_SOLVES(ZELK_SMOUT_PAR)
+#define ZELK_CSR_COMPLEX_SOLVES(MEMBER)                                                                                \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, nd_n)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, csr, cd_n)                                                                               \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, nt)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, st)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, tt)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, csr, ct)
+ZELK_CSR_COMPLEX_SOLVES(ZELK_SVOUT_SEQ)
+ZELK_CSR_COMPLEX_SOLVES(ZELK_SMOUT_PAR)
 
 ZELK_END
 

@@ -15,10 +15,10 @@ template <int32_t (*core_commit)(dfti_node *)>
 static constexpr dfti_bkd general = {commit<core_commit>, nullptr, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
-    &backends<T>::c1d_pow2, &backends<T>::c1d_mixed_radix, &backends<T>::c1d_n96, &backends<T>::c1d_n168,
-    // batches of long transforms: c1d_batched, once a single transform runs on several threads
-    &split_many, &backends<T>::split_one, &backends<T>::c1d_small, &general<core_commit>, &backends<T>::c1d_bluestein,
-    &backends<T>::c1d_bluestein_one, nullptr};
+    &backends<T>::c1d_pow2,      &backends<T>::c1d_mixed_radix,   &backends<T>::c1d_n96,
+    &backends<T>::c1d_n168,      &backends<T>::c1d_batched,       &split_many,
+    &backends<T>::split_one,     &backends<T>::c1d_small,         &general<core_commit>,
+    &backends<T>::c1d_bluestein, &backends<T>::c1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     // small cubes

@@ -109,10 +109,10 @@ template <class T, kpx_spectrum from> static int32_t backward_from(const T *x, T
 template <class T> static int32_t backward_from_packed(const T *x, T *y, const void *spec, void *work) {
   const int64_t n = static_cast<const kpx_dft_spec<T> *>(spec)->length;
   const int64_t moved = n % 2 ? 0 : 1;
-  const T last = x[n - 1];
-  if (x != y) y[0] = x[0];
+  const T last = load<T>(x + n - 1);
+  if (x != y) store(y, load<T>(x));
   std::memmove(y + 1 + moved, x + 1, size_t(n - 1 - moved) * sizeof(T));
-  if (moved) y[1] = last;
+  if (moved) store(y + 1, last);
   return backward_from<T, kpx_spectrum::paired>(y, y, spec, work);
 }
 
@@ -154,7 +154,7 @@ static int32_t transform_real_backward(const void *input, void *output, dfti_nod
     status = backward_from<T, kpx_spectrum::paired>(x, y, spec, work); // so the drivers hand on their rows
   } else {
     status = real_transform<T>(node, kpx_dir::inv)(x, y, spec, work);
-    if (node->packed_format == DFT_CCS && node->placement == DFT_IN_PLACE) y[node->length] = 0;
+    if (node->packed_format == DFT_CCS && node->placement == DFT_IN_PLACE) store(y + node->length, T(0));
   }
   if (status) return status_of(kpx_status(status));
   if (const T factor = scale_of<T, kpx_dir::inv>(node); factor != 1) scale(y, node->length, factor);

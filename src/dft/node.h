@@ -20,11 +20,14 @@ int32_t prepare_commit_kept(dfti_node *node);
 // lengths other than powers of two, and twice as much in single precision.
 int64_t longest_length(const dfti_node *node, int64_t length);
 
-// Whether one core, whose second cache holds the data, is done with them before others have woken up.
-inline bool is_small(const dfti_node *node, int64_t bytes) {
-  const int64_t cache = node->services->cache_size(2); // 0 where the processor doesn't tell
-  return 2 * bytes < (cache > 0 ? cache : 1 << 20);
+// The size of a cache, 0 for the largest one; a usual size where the processor doesn't tell.
+inline int64_t cache_size(const dfti_node *node, int selector) {
+  const int64_t size = node->services->cache_size(selector);
+  return size > 0 ? size : selector == 0 ? 32 << 20 : 1 << 20;
 }
+
+// Whether one core, whose second cache holds the data, is done with them before others have woken up.
+inline bool is_small(const dfti_node *node, int64_t bytes) { return 2 * bytes < cache_size(node, 2); }
 
 // Memory for the plan of a node, from its arena if it has one.
 template <class Plan> Plan *new_plan(dfti_node *node) {

@@ -14,10 +14,11 @@ inline constexpr row_sum rounded_one_by_one{{{4, 1, true}}, rounded_rest};
 // The same with the entries behind the fours in reverse, and fused.
 inline constexpr row_sum running{{{4, 1, true}}, {.last_first = true}};
 
-inline constexpr row_sum by_4{{{4, 4}}}, by_8{{{8, 8}}};
+inline constexpr row_sum by_2{{{2, 2}}}, by_4{{{4, 4}}}, by_8{{{8, 8}}};
 inline constexpr row_sum rounded_by_4{{{4, 4, true}}, rounded_rest}, rounded_by_8{{{8, 8, true}}, rounded_rest};
 inline constexpr row_sum by_4_2{{{4, 4}, {2, 2}}};
 inline constexpr row_sum by_8_2{{{8, 8}, {2, 2}}};
+inline constexpr row_sum eights_into_2{{{8, 2}}}, sixteens_into_4{{{16, 4}}}; // shorter rows go one by one
 inline constexpr row_sum by_16_4{{{16, 16}, {4, 4}}};
 inline constexpr row_sum rounded_by_16_4{{{16, 16}, {4, 4, true}}, rounded_rest}; // behind the sixteens
 inline constexpr row_sum by_16_4_2{{{16, 4}, {2, 2}}};

@@ -38,6 +38,21 @@ struct pivot<T, Wide> {
     const Wide x_re = x.re, x_im = x.im, p = x_re * re + x_im * im, q = x_im * re - x_re * im;
     return divides ? T{R(p / norm), R(q / norm)} : T{R(p * norm), R(q * norm)};
   }
+  // The elements of a register.
+  template <register_type V> ZELK_INLINE V apply(V x) const {
+    if constexpr (!std::is_same_v<Wide, double>) {
+      T each[sizeof(V) / sizeof(T)];
+      store(each, x);
+      for (T &e : each) e = apply(e);
+      return load<V>(each);
+    } else if constexpr (lanes<V> == 8) {
+      return join(apply(low_half(x)), apply(high_half(x)));
+    } else {
+      using D = reg<double, lanes<V>>;
+      const D wide = convert<D>(x), p = wide * broadcast<D>(re) + swap_pairs(wide) * broadcast_pair<D>(im, -im);
+      return convert<V>(divides ? p / broadcast<D>(norm) : p * broadcast<D>(norm));
+    }
+  }
 };
 
 // Both parts divided.

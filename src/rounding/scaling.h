@@ -90,7 +90,8 @@ template <class T, bool conjugates = false, rounding how = rounding::fused> stru
         const V turned = conjugates ? broadcast_pair<V>(im, -re) : broadcast_pair<V>(-im, re);
         return fma(broadcast_pair<V>(re, im), real_parts(x), turned * imaginary_parts(x));
       } else if constexpr (!conjugates) {
-        return fma(broadcast<V>(re), x, broadcast_pair<V>(-im, im) * swap_pairs(x));
+        const V second = broadcast_pair<V>(-im, im) * swap_pairs(x);
+        return how == rounding::apart ? broadcast<V>(re) * x + second : fma(broadcast<V>(re), x, second);
       } else {
         const V first = broadcast_pair<V>(re, -re) * x;
         if constexpr (how == rounding::apart) return broadcast<V>(im) * swap_pairs(x) + first;

@@ -177,19 +177,6 @@ template <class T, bool conjugates = false, register_type V> ZELK_INLINE V add_r
   }
 }
 
-// Adds a·x, or conj(a)·x: the part that is a difference of two products comes as a whole, rounded once and a half, the
-// other one as two rounded products, of which that with the real part of x is first.
-template <bool conjugates> struct whole_difference_step {
-  template <class T, bool, register_type V> static ZELK_INLINE V add(V sum, V a, V x) {
-    const V re = real_parts(x), im = imaginary_parts(x), crossed = swap_pairs(a);
-    const V first = re * a, second = im * crossed, both = (sum + first) + second;
-    if constexpr (conjugates)
-      return combine_parts(both, sum + fma(im, crossed, -first));
-    else
-      return combine_parts(sum + fma(re, a, -second), both);
-  }
-};
-
 // Subtracts a·x: the imaginary part as a whole. The real part takes two fused steps, with the imaginary parts' product
 // first or last.
 template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product(V sum, V a, V x) {

@@ -36,6 +36,13 @@ struct member {
   constexpr bool is_conjugated() const {
     return operation == operation::conjugated || operation == operation::conjugate_transposed;
   }
+  // What the letter comes to: a matrix that equals its transpose, but for conjugation or signs, is only conjugated.
+  constexpr bool transposes() const {
+    return is_transposed() && (kind == matrix_kind::general || kind == matrix_kind::triangular);
+  }
+  constexpr bool conjugates() const {
+    return is_conjugated() || (operation == operation::transposed && kind == matrix_kind::hermitian);
+  }
   // One triangle stands for both.
   constexpr bool is_mirrored() const {
     return kind == matrix_kind::symmetric || kind == matrix_kind::hermitian || kind == matrix_kind::skew;

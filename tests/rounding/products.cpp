@@ -48,6 +48,8 @@ TEST(rounding, registers_round_as_elements_do) {
   ALIKE(zelk::difference_step<false>::add<E, true>(sum, a, b));
   ALIKE(zelk::difference_step<true>::add<E, false>(sum, a, b));
   ALIKE(zelk::difference_step<true>::add<E, true>(sum, a, b));
+  ALIKE(zelk::pivot<E>(zelk::number<E>(0.7f), true).apply(a));
+  ALIKE(zelk::pivot<E>(zelk::number<E>(0.7f), false).apply(a));
   ALIKE(zelk::conjugating<zelk::plain_step>::add<E, false>(sum, a, b));
   const auto turned = []<class E, class V>(E, V sum, V a, V b) -> V {
     if constexpr (std::is_same_v<E, V>)

@@ -13,6 +13,7 @@
 namespace zelk::ZELK_WIDTH::test {
 
 using namespace zelk::test;
+using zelk::test::conjugate, zelk::test::negated, zelk::test::number; // rather than those of the kernels
 
 // How a matrix is drawn.
 struct shape {
@@ -90,9 +91,9 @@ inline bool is_used(member m, int64_t i, int64_t j) {
 template <class T> std::vector<T> meant(const sparse_matrix<T> &a, member m) {
   const std::vector<T> all = dense(a);
   const int64_t n = a.columns;
-  std::vector<T> result(m.is_transposed() ? n * a.rows : a.rows * n);
+  std::vector<T> result(m.transposes() ? n * a.rows : a.rows * n);
   auto put = [&](int64_t i, int64_t j, T value) {
-    result[m.is_transposed() ? j * a.rows + i : i * n + j] = m.is_conjugated() ? conjugate(value) : value;
+    result[m.transposes() ? j * a.rows + i : i * n + j] = m.conjugates() ? conjugate(value) : value;
   };
   for (int64_t i = 0; i < a.rows; ++i) {
     if (m.is_unit()) put(i, i, number<T>(1));

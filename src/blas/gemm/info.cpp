@@ -125,7 +125,6 @@ template <class T> void gemm_initialize_kernel_info(const gemm_problem<T> *probl
     break;
   case zelk_gemm_trmm:
   case zelk_gemm_trsm:
-    info->small_path = nullptr; // without memory the driver uses a little of the stack
     gemm_use_triangular_operand<T>(*problem, *a, reproducible, info);
     break;
   case zelk_gemm_gemm:

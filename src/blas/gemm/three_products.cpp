@@ -79,37 +79,36 @@ template <class T> static void gemm3m ZELK_GEMM_ARGS(T) {
   if (!is_known(letter_a) || !is_known(letter_b)) return;
 
   constexpr int64_t panel = widest * deepest;
-  const work<R> a_parts = obtain<R>(3 * panel), b_parts = obtain<R>(3 * panel), products = obtain<R>(3 * widest * *n);
-  for (const work<R> *memory : {&a_parts, &b_parts, &products}) {
-    if (zelk_serv_check_ptr_and_warn(memory->get(), entries::name)) return multiply_plainly();
-  }
-  R *const a_of[] = {a_parts.get(), a_parts.get() + panel, a_parts.get() + 2 * panel};
-  R *const b_of[] = {b_parts.get(), b_parts.get() + panel, b_parts.get() + 2 * panel};
+  const int64_t block = std::min(widest, *m) * std::min(widest, *n);
+  // In one piece, which the thread may find again with all its pages at the next call.
+  const work<R> memory = obtain<R>(6 * panel + 3 * block);
+  if (zelk_serv_check_ptr_and_warn(memory.get(), entries::name)) return multiply_plainly();
+  R *const a_parts = memory.get(), *const b_parts = a_parts + 3 * panel, *const products = b_parts + 3 * panel;
+  R *const a_of[] = {a_parts, a_parts + panel, a_parts + 2 * panel};
+  R *const b_of[] = {b_parts, b_parts + panel, b_parts + 2 * panel};
+  R *const product_of[] = {products, products + block, products + 2 * block};
+  const auto join = equals(beta_value, 0) ? join_parts<false, T> : join_parts<true, T>;
   const char plain = 'N';
   const R one = 1;
 
+  // One block of C after the other: A is split again for each, but the products stay small enough to be kept.
   for (int64_t i = 0; i < *m; i += widest) {
     const int64_t rows = std::min(widest, *m - i);
-    for (int64_t p = 0; p < *k; p += deepest) {
-      const int64_t depth = std::min(deepest, *k - p);
-      const R adds = p > 0;
-      split_parts(letter_a, rows, depth, a, *lda, i, p, a_of);
-      for (int64_t j = 0; j < *n; j += widest) {
-        const int64_t cols = std::min(widest, *n - j);
+    for (int64_t j = 0; j < *n; j += widest) {
+      const int64_t cols = std::min(widest, *n - j);
+      for (int64_t p = 0; p < *k; p += deepest) {
+        const int64_t depth = std::min(deepest, *k - p);
+        const R adds = p > 0;
+        split_parts(letter_a, rows, depth, a, *lda, i, p, a_of);
         split_parts(letter_b, depth, cols, b, *ldb, p, j, b_of);
         for (int t = 0; t < 3; ++t)
           entries::real_entry(&plain, &plain, &rows, &cols, &depth, &one, a_of[t], &rows, b_of[t], &depth, &adds,
-                              products.get() + t * widest * *n + j * rows, &rows);
+                              product_of[t], &rows);
       }
-    }
-    for (int64_t j = 0; j < *n; ++j) {
-      const R *first = products.get() + j * rows;
-      const R *const product[] = {first, first + widest * *n, first + 2 * widest * *n};
-      T *column = c + i + j * *ldc;
-      if (equals(beta_value, 0))
-        join_parts<false>(rows, product, alpha_value, beta_value, column);
-      else
-        join_parts<true>(rows, product, alpha_value, beta_value, column);
+      for (int64_t l = 0; l < cols; ++l) {
+        const R *const column[] = {product_of[0] + l * rows, product_of[1] + l * rows, product_of[2] + l * rows};
+        join(rows, column, alpha_value, beta_value, c + i + (j + l) * *ldc);
+      }
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blas/gemm/framework.h"
+#include "dense/runs.h"
 #include "frame/work.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
@@ -35,15 +36,6 @@ template <class R> struct packed_call {
 } // namespace
 
 // ---- on the packed columns ----
-
-template <class R> static void add_multiple(int64_t count, R factor, const R *from, R *to) {
-  each_register<R>(0, count, [&]<class V>(V, int64_t i) {
-    store(to + i, fma(broadcast<V>(factor), load<V>(from + i), load<V>(to + i)));
-  });
-}
-template <class R> static void scale_run(int64_t count, R factor, R *x) {
-  each_register<R>(0, count, [&]<class V>(V, int64_t i) { store(x + i, broadcast<V>(factor) * load<V>(x + i)); });
-}
 
 // From the left, op(A) = A: every column of A goes into all columns of B while it is in the cache.
 template <class R> static void add_packed_columns(const packed_call<R> &x) {

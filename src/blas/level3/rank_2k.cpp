@@ -5,12 +5,6 @@
 
 namespace zelk {
 
-template <class T> struct gemm_entry;
-template <> struct gemm_entry<float> { static constexpr auto run = zelk_blas_avx2_xsgemm; };
-template <> struct gemm_entry<double> { static constexpr auto run = zelk_blas_avx2_xdgemm; };
-template <> struct gemm_entry<zelk_complex_float> { static constexpr auto run = zelk_blas_avx2_xcgemm; };
-template <> struct gemm_entry<zelk_complex_double> { static constexpr auto run = zelk_blas_avx2_xzgemm; };
-
 // Up to this order one whole product costs less than two of which a triangle is used.
 constexpr int64_t whole_order = 128, whole_ld = 192;
 
@@ -53,7 +47,7 @@ template <class T, class S, bool hermitian> static void rank_2k_update ZELK_SYR2
   if (*n <= whole_order && !is_zero(alpha_value)) {
     if (const work<T> w = obtain<T>(whole_ld * whole_order, 1 << 22)) {
       const T one = number<T>(1), zero = {};
-      gemm_entry<T>::run(&first, &second, n, n, k, &one, a, lda, b, ldb, &zero, w.get(), &whole_ld);
+      gemm_problem_of<T>::entry(&first, &second, n, n, k, &one, a, lda, b, ldb, &zero, w.get(), &whole_ld);
       return add_both_halves<T, S, hermitian>(*n, upper, alpha_value, w.get(), beta_value, c, *ldc);
     }
   }

@@ -2,7 +2,7 @@
 // tile is a plain product.
 #include <algorithm>
 
-#include "blas/gemm/small/small.h"
+#include "blas/gemm/small/level3.h"
 #include "blas/level3/calls.h"
 #include "frame/work.h"
 
@@ -195,11 +195,6 @@ template <class T, bool hermitian> struct tiled_update {
 
 } // namespace
 
-// What runs without memory.
-template <class T> struct whole_update;
-template <> struct whole_update<zelk_complex_float> { static constexpr auto run = zelk_blas_avx2_xcsyrk; };
-template <> struct whole_update<zelk_complex_double> { static constexpr auto run = zelk_blas_avx2_xzsyrk; };
-
 template <class T, bool hermitian, class S> static void update_by_tiles ZELK_SYRK_ARGS(T, S) {
   const tiled_update<T, hermitian> x = {
       is_letter(uplo, 'U'), is_letter(trans, 'N'), *n, *k, load<S>(alpha), a, *lda, load<S>(beta), c, *ldc};
@@ -210,7 +205,7 @@ template <class T, bool hermitian, class S> static void update_by_tiles ZELK_SYR
   } else {
     const work<T> product = obtain<T>(x.largest * x.largest);
     if (zelk_serv_check_ptr_and_warn(product.get(), gemm_problem_of<T>::names[zelk_gemm_syrk]))
-      return whole_update<T>::run(uplo, trans, n, k, alpha, a, lda, beta, c, ldc);
+      return rank_k_small<T>(x.plain, false, {x.upper, x.n, x.k, x.alpha, a, x.lda, a, x.lda, x.beta, c, x.ldc});
     x.run(product.get());
   }
 }

@@ -1,4 +1,5 @@
-// Batches of transforms that fill a thread's share of the cache each: one after another, by a descriptor for one.
+// Batches of transforms that fill a thread's share of the cache each: one after another, by a descriptor for one, which
+// all threads compute.
 #include <algorithm>
 
 #include "dft/backends.h"
@@ -13,7 +14,7 @@ static int64_t cached_length(const dfti_node *node, int64_t element_size) {
   const dfti_services &services = *node->services;
   const int64_t threads = std::max(node->threads, 1), group = std::max(services.group_threads(), 1);
   const int64_t at_once = group * std::max(services.group_count(), 1), rounds = (threads + at_once - 1) / at_once;
-  const int64_t share = services.cache_size(0) / std::min(threads, group) / rounds / element_size;
+  const int64_t share = cache_size(node, 0) / std::min(threads, group) / rounds / element_size;
   return node->placement == DFT_IN_PLACE ? share : share / 2;
 }
 
@@ -31,11 +32,16 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   return DFT_OK;
 }
 
+// Threads that share a transform do up to twice the work. That pays where half of them would have none of their own.
+static bool keeps_threads_busy(const dfti_node *node) {
+  return node->threads > 1 && 2 * node->n_transforms > node->threads;
+}
+
 template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   const dfti_dim &dim = node->idims.entries[0];
   if (node->arena || node->domain != DFT_COMPLEX || node->complex_storage != DFT_PAIRS || node->n_transforms < 3 ||
       node->idims.count != 1 || node->ibatch.count != 1 || dim.input_stride != 1 || dim.output_stride != 1 ||
-      dim.length < cached_length(node, 2 * sizeof(T)))
+      dim.length < cached_length(node, 2 * sizeof(T)) || keeps_threads_busy(node))
     return DFT_DECLINED;
   take_over(record, node);
   dfti_node *inner;

@@ -61,15 +61,16 @@ static void begin(const dfti_node *node, const bluestein_plan<C> &plan, const vo
     }
     share_out(node, n, [=](int64_t k, int64_t end) { multiply(a, x, plan.chirp, k, end, backward); });
   } else if (!backward) {
-    const R *const x = static_cast<const R *>(input);
+    const auto *const x = anywhere(static_cast<const R *>(input));
     share_out(node, n, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) a[k] = {x[k * step] * plan.chirp[k].re, x[k * step] * plan.chirp[k].im};
     });
   } else {
-    const C *const x = static_cast<const C *>(input);
+    const auto *const x = anywhere(static_cast<const C *>(input));
     share_out(node, n, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) {
-        C value = k <= n / 2 ? x[k * step] : conjugate(x[(n - k) * step]);
+        C value = x[(k <= n / 2 ? k : n - k) * step];
+        if (k > n / 2) value.im = -value.im;
         if (k == 0 || 2 * k == n) value.im = 0;
         a[k] = times(value, conjugate(plan.chirp[k]));
       }
@@ -93,15 +94,15 @@ static void finish(const dfti_node *node, const bluestein_plan<C> &plan, C *c, v
     });
     if (step != 1) copy_block<output::buffer>(1, n, strided<C>(y, 0, step), strided<const C>(c, 0));
   } else if (!backward) {
-    C *const y = static_cast<C *>(output);
+    auto *const y = anywhere(static_cast<C *>(output));
     share_out(node, n / 2 + 1, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) {
         const C value = times(chirp[k], c[k]);
-        y[k * step] = {scale * value.re, scale * value.im};
+        y[k * step] = C{scale * value.re, scale * value.im};
       }
     });
   } else {
-    R *const y = static_cast<R *>(output);
+    auto *const y = anywhere(static_cast<R *>(output));
     share_out(node, n, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) y[k * step] = scale * fma(c[k].re, chirp[k].re, c[k].im * chirp[k].im);
     });

@@ -18,8 +18,8 @@ namespace zelk::dft {
 // For nodes whose backward kernel reads another order than their format.
 template <class R> int32_t backward_reordered(const void *input, void *output, dfti_node *node, void *work) {
   const int64_t n = node->length, even = n % 2 == 0;
-  const R *const x = static_cast<const R *>(input);
-  R *const y = static_cast<R *>(output);
+  const auto *const x = anywhere(static_cast<const R *>(input));
+  auto *const y = anywhere(static_cast<R *>(output));
   const R first = x[0], last = even ? x[n] : R(0);
   std::memmove(y + 1 + even, x + 2, (n - 1 - even) * sizeof(R));
   y[0] = first;

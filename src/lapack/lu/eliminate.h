@@ -2,11 +2,20 @@
 // the order of the steps, while it stays in a register. So blocking changes no result.
 #pragma once
 
+#include <cmath>
 #include <utility>
 
 #include "rounding/products.h"
 
 namespace zelk {
+
+// How large an element counts as a pivot: its magnitude, or the sum of those of its parts.
+template <class T> inline real_of<T> measure(T x) {
+  if constexpr (is_complex<T>)
+    return std::fabs(x.re) + std::fabs(x.im);
+  else
+    return std::fabs(x);
+}
 
 // c - l·u for registers of elements and one element u, every product `rounded` or not. Then real types fuse, and
 // complex ones fuse the products with u's real part onto the others before they are subtracted.

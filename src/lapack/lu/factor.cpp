@@ -8,14 +8,6 @@
 
 namespace zelk {
 
-// How large an element counts as a pivot: its magnitude, or the sum of those of its parts.
-template <class T> static real_of<T> measure(T x) {
-  if constexpr (is_complex<T>)
-    return std::fabs(x.re) + std::fabs(x.im);
-  else
-    return std::fabs(x);
-}
-
 // The first of the largest elements. A NaN never replaces the first element, and nothing replaces a NaN there.
 template <class T> static int64_t find_pivot(int64_t n, const T *x) {
   using V = reg<real_of<T>>;

@@ -1,4 +1,4 @@
-// The members of the real CSR family: in which order each of them adds up a row. All else follows from the letters.
+// The members of the CSR family: in which order each of them adds up a row. All else follows from the letters.
 #pragma once
 
 #include "rounding/orders.h"
@@ -7,14 +7,14 @@
 
 namespace zelk {
 
-// For doubles with base 0 and 1 and singles with base 0 and 1.
-template <class Value> struct real_members {
+// For doubles with base 0 and 1 and singles with base 0 and 1, real or complex.
+template <class Value> struct members {
   Value d0, d1, s0, s1;
   constexpr Value of(member m) const { return m.is_single() ? m.base ? s1 : s0 : m.base ? d1 : d0; }
 };
 template <class Value> struct table_entry {
-  const char *letters;              // operation, kind, triangle, diagonal; . for any
-  real_members<Value> narrow, wide; // 32-bit and 64-bit indices
+  const char *letters;         // operation, kind, triangle, diagonal; . for any
+  members<Value> narrow, wide; // 32-bit and 64-bit indices
 };
 
 template <class Value, int n> constexpr Value find(const table_entry<Value> (&table)[n], member m, bool wide_index) {
@@ -43,7 +43,7 @@ inline constexpr table_entry<row_sum> product_orders[] = {
 // General matrices of doubles with 32-bit indices that have more than ten rows and more than ten entries a row. The
 // shape of the whole matrix decides, so that all threads add up alike.
 constexpr bool picks_order(member m, bool wide_index) {
-  return m.kind == matrix_kind::general && !m.is_single() && !wide_index;
+  return m.kind == matrix_kind::general && m.type == 'd' && !wide_index;
 }
 constexpr row_sum long_row_order(member m) {
   return {{{4, 4}}, {.rounded = m.base ? 1 : 2, .goes = rest_place::apart}};
@@ -57,6 +57,25 @@ inline constexpr table_entry<int> transposed_groups[] = {
     {"ttun", {4, 8, 4, 4}, {4, 4, 4, 4}},
     {"ttuu", {0, 0, 0, 0}, {0, 0, 0, 0}},
 };
+
+// Products of complex matrices, plain and conjugated.
+inline constexpr table_entry<row_sum> complex_product_orders[] = {
+    {".g__",
+     {rounded_by_4, rounded_by_4, rounded_by_8, rounded_by_8},
+     {rounded_by_4, rounded_by_4, rounded_by_8, rounded_by_4}},
+    {".tln", {by_16_4_2, by_16_4_2, by_32_8_4, by_32_8_4}, {by_16_4_2, by_4, sixteens_into_4, by_32_8_4}},
+    {".tuu", {by_16_4_2, by_16_4_2, by_32_8_4, by_32_8_4}, {by_16_4_2, by_4, sixteens_into_4, by_32_8_4}},
+    {".t..", {by_16_4_2, by_16_4_2, by_4, by_32_8_4}, {by_4, by_4, by_32_8_4, by_32_8_4}},
+    // the sum over both triangles and the diagonal
+    {"....",
+     {quarters_16_4, quarters_16_4, quarters_32_4, quarters_32_4},
+     {quarters_16_4, quarters_16_4, quarters_32_4, quarters_16_4}},
+};
+
+// Complex triangles do the same, and update y in groups whose products are rounded in a way of their own.
+constexpr int complex_transposed_group(member m, bool wide_index) {
+  return m.type == 'z' && (m.is_unit() || (!wide_index && m.base == 0 && !m.is_lower())) ? 4 : 8;
+}
 
 // Solves for one vector.
 inline constexpr table_entry<row_sum> solve_orders[] = {
@@ -72,6 +91,20 @@ inline constexpr table_entry<row_sum> solve_many_orders[] = {
     {"ntlu", {by_16_4, by_16_4, by_16_4, by_16_4}, {by_8, by_8, by_16_4, by_16_4}},
     {"ntun", {by_32_8_4, quarters_32_8, by_64_16_8, quarters_32_8}, {by_32_8_4, running, by_32_8_4, running}},
     {"ntuu", {by_32_8_4, by_64_16_4, by_64_16_8, by_64_16_4}, {by_32_8_4, by_32_8_4, by_32_8_4, by_64_16_8}},
+};
+
+// The same for complex matrices, plain and conjugated.
+inline constexpr table_entry<row_sum> complex_solve_orders[] = {
+    {".tln", {by_2, by_2, one_by_one, one_by_one}, {by_2, by_4, one_by_one, one_by_one}},
+    {".tlu", {by_4, by_4, by_4, by_4}, {by_4, by_4, by_8, by_8}},
+    {".tun", {sixteens_into_4, by_2, one_by_one, one_by_one}, {eights_into_2, by_4, one_by_one, one_by_one}},
+    {".tuu", {by_4, by_4, by_32_8_4, by_4}, {by_16_4_2, by_4, sixteens_into_4, by_8}},
+};
+inline constexpr table_entry<row_sum> complex_solve_many_orders[] = {
+    {".tln", {by_4, by_4, by_8, one_by_one}, {by_4, by_4, by_4, one_by_one}},
+    {".tlu", {by_4, by_4, by_8, by_4}, {by_4, by_4, by_8, by_8}},
+    {".tun", {by_4, quarters_16_4, by_32_8_4, quarters_16_4}, {by_4, quarters_16_4, by_32_8_4, quarters_16_4}},
+    {".tuu", {by_4, by_4, by_32_8_4, by_4}, {by_4, by_4, by_32_8_4, by_32_8_4}},
 };
 
 } // namespace zelk

@@ -12,9 +12,17 @@ template <member me> inline constexpr bool picks = picks_order(me, wide_index);
 
 template <member me> inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
 
+// How a product joins its row's sum.
+template <member me> using step =
+    std::conditional_t<!me.is_complex(), plain_step,
+                       std::conditional_t<me.kind == matrix_kind::general, difference_step<me.conjugates()>,
+                                          std::conditional_t<me.conjugates(), conjugating<plain_step>, plain_step>>>;
+
 // Which of the two is fused onto the other: the scaled sum or the scaled y.
 template <member me, class T, class V> ZELK_INLINE void put(vector_scaling<T> scale, V sum, T *y) {
-  if constexpr (me.kind == matrix_kind::general && !picks<me>)
+  if constexpr (me.kind == matrix_kind::general && me.is_complex())
+    put_sum_onto_old(scale.alpha, sum, scale.beta, y);
+  else if constexpr (me.kind == matrix_kind::general && !picks<me>)
     store(y, scale.apply(sum, y));
   else
     put_sum<false>(scale.alpha, sum, scale.beta, y);
@@ -25,14 +33,14 @@ template <member me, row_sum how, class T> __attribute__((noinline)) static void
 multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
   for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
-    const row_terms<T, used_part<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
+    const row_terms<T, used_part<me>, step<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
     a.prefetch_behind(row);
-    T sum;
+    element_register<T> sum;
     if constexpr (me.is_unit())
-      sum = sum_row<how>(row.begin, row.end, terms, T(anywhere(x)[i]));
+      sum = sum_row<how>(row.begin, row.end, terms, load<element_register<T>>(x + i));
     else
       sum = sum_row<how>(row.begin, row.end, terms);
-    put<me>(scale, sum, y + i);
+    put<me>(scale, to_element<T>(sum), y + i);
   }
 }
 
@@ -55,10 +63,16 @@ static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, vector_s
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
                                                       vector_scaling<T> scale, const T *x, T *y) {
   if (last < first) return;
-  if constexpr (picks<me>) {
-    if (*m > 10 && a.ends[*m - 1] / *m > 10) return multiply_rows<me, long_row_order(me)>(first, last, a, scale, x, y);
+  if constexpr (me.is_complex()) {
+    constexpr row_sum how = find(complex_product_orders, me, wide_index);
+    return multiply_in_turn<me, how>(int64_t(first) - 1, last, a, scale, x, y);
+  } else {
+    if constexpr (picks<me>) {
+      if (*m > 10 && a.ends[*m - 1] / *m > 10)
+        return multiply_rows<me, long_row_order(me)>(first, last, a, scale, x, y);
+    }
+    multiply_rows<me, find(product_orders, me, wide_index)>(first, last, a, scale, x, y);
   }
-  multiply_rows<me, find(product_orders, me, wide_index)>(first, last, a, scale, x, y);
 }
 
 } // namespace zelk::ZELK_WIDTH
@@ -72,6 +86,7 @@ using namespace zelk::ZELK_WIDTH;
     row_product<me, T>(*first, *last, m, {*first <= *last, val, indx, pntrb, pntre, me.base}, {*alpha, *beta}, x, y);  \
   }
 ZELK_CSR_REAL_ROW_PRODUCTS(DEFINE)
+ZELK_CSR_COMPLEX_ROW_PRODUCTS(DEFINE)
 
 void ZELK_SPBLAS(dcsr1ng__f__gemvout_par)(const index_t *first, const index_t *last, const index_t *, const index_t *,
                                           const double *, const double *val, const index_t *indx, const index_t *pntrb,

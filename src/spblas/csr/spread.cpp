@@ -1,67 +1,10 @@
-// Products that add to elements of y anywhere: transposed matrices, and symmetric and skew-symmetric ones of which one
-// triangle is stored, where every entry stands for its mirror image too.
+// Products that add to elements of y anywhere: transposed matrices, and those of which one triangle stands for both.
 #include "rounding/scaling.h"
-#include "spblas/csr/orders.h"
-#include "storage/row_terms.h"
+#include "spblas/csr/mirrored.h"
 #include "storage/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
-
-template <class T> ZELK_INLINE void add_product(unaligned<T> &to, T a, T b, bool rounded) {
-  to = rounded ? to + a * b : fma<T>(a, b, to);
-}
-
-// entry(sum, p, rounded) for a row's entries. In pairs each of the two has a sum of its own and rounds its products; a
-// last one stands alone.
-template <bool in_pairs, class T, class Entry>
-ZELK_INLINE T walk_entries(int64_t p, int64_t end, T start, const Entry &entry) {
-  T sum = start;
-  if (in_pairs && end - p >= 2) {
-    T even = 0, odd = 0;
-    for (; p < end - 1; p += 2) {
-      entry(even, p, true);
-      entry(odd, p + 1, true);
-    }
-    sum = start + (even + odd);
-  }
-  for (; p < end; ++p) entry(sum, p, false);
-  return sum;
-}
-
-// One row of a matrix of which one triangle is used. x and y are addressed by stored columns, `own` is the row's.
-template <member me, class T>
-static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, unaligned<T> *y) {
-  constexpr part strict = strict_part(me);
-  constexpr bool is_skew = me.kind == matrix_kind::skew;
-  const T own_x = x[own];
-  if constexpr (is_skew || (me.is_unit() && me.base == 0)) {
-    // The whole row is added first. What doesn't belong to the triangle is taken away on the way back.
-    const row_terms<T, part::all> terms{row, x, own};
-    y[own] = fma<T>(alpha, sum_row<find(product_orders, me, wide_index)>(row.begin, row.end, terms), y[own]);
-    const T surplus = walk_entries<!wide_index>(row.begin, row.end, T(0), [=](T &sum, int64_t p, bool rounded) {
-      const index_t column = row.columns[p];
-      const T scaled = alpha * row.value(p);
-      if (lies_in<strict>(column, own))
-        add_product(y[column], is_skew ? -scaled : scaled, own_x, rounded);
-      else
-        sum = fma<T>(scaled, x[column], sum);
-    });
-    const T rest = y[own] - surplus;
-    y[own] = me.is_unit() ? fma(alpha, own_x, rest) : rest;
-  } else {
-    const T scaled_x = alpha * own_x;
-    constexpr bool in_pairs = me.is_unit() && !wide_index;
-    const T sum =
-        walk_entries<in_pairs>(row.begin, row.end, me.is_unit() ? own_x : T(0), [=](T &sum, int64_t p, bool rounded) {
-          const index_t column = row.columns[p];
-          const bool inside = lies_in<strict>(column, own);
-          if (inside) add_product<T>(y[column], scaled_x, row.value(p), rounded);
-          if (inside || (!me.is_unit() && column == own)) sum = fma<T>(row.value(p), x[column], sum);
-        });
-    add_product<T>(y[own], alpha, sum, me.is_unit());
-  }
-}
 
 // The rows i to end - 1, one by one.
 template <member me, class T> __attribute__((noinline)) static void
@@ -70,7 +13,7 @@ spread_in_turn(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const unaligned
     const csr_row<T> row = a.row(i);
     a.prefetch_behind(row);
     const index_t own = i + a.first_column;
-    if constexpr (!me.is_transposed()) {
+    if constexpr (!me.transposes()) {
       add_mirrored_row<me>(row, own, alpha, x, y);
     } else {
       const T scaled_x = alpha * x[own];
@@ -89,16 +32,54 @@ __attribute__((noinline)) static void scatter(const row_run<T> &run, const T *fa
   for (int64_t p = 0; p < count; ++p) add_product<T>(y[columns[p]], factors[p], values[p], false);
 }
 
+// Complex rows add their entries in steps of one, two or four, by the average length of the call's rows: that tells
+// which products with the imaginary part of a value are fused.
+template <member me, int step, class T>
+static void add_transposed_rows(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const T *x, unaligned<T> *y) {
+  using S = element_register<T>;
+  for (; i < end; ++i) {
+    const csr_row<T> row = a.row(i);
+    if (row.begin >= row.end) continue;
+    a.prefetch_behind(row);
+    const S scaled_x = rounded_product<T>(load<S>(x + i), alpha);
+    const auto add = [=](int64_t p, bool fused) {
+      S value = load<S>(row.values + p);
+      if constexpr (me.conjugates()) value = conjugate<T>(value);
+      auto *to = y + row.columns[p];
+      const S old = load<S>(to);
+      store(to, fused ? plain_step::add<T, false>(old, scaled_x, value) : add_half_fused<T>(old, value, scaled_x));
+    };
+    int64_t p = row.begin;
+    for (; row.end - p >= step; p += step) {
+#pragma GCC unroll 4
+      for (int j = 0; j < step; ++j) add(p + j, step == 4 || j == 1);
+    }
+    for (; p < row.end; ++p) add(p, step == 2);
+  }
+}
+template <member me, class T>
+static void add_transposed(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const T *x, unaligned<T> *y) {
+  if (i >= end) return;
+  const double mean = double(index_t(a.ends[end - 1] - a.begins[i])) / double(end - i);
+  const auto add = mean < 6    ? add_transposed_rows<me, 1, T>
+                   : mean < 30 ? add_transposed_rows<me, 2, T>
+                               : add_transposed_rows<me, 4, T>;
+  add(i, end, alpha, a, x, y);
+}
+
 template <member me, class T>
 static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_matrix<T> a, const T *x, T *y, T beta) {
-  scale_all(k, beta, y);
+  scale_all<true>(k, beta, y);
   // One kind gets its vectors from the first row on.
-  constexpr bool from_first = me.kind == matrix_kind::symmetric && !me.is_lower() && !me.is_unit();
+  constexpr bool from_first =
+      me.kind == matrix_kind::symmetric && me.operation == operation::plain && !me.is_lower() && !me.is_unit();
   const int64_t origin = int64_t(a.first_column) + (from_first ? first - 1 : 0);
   const auto *stored_x = anywhere(x - origin);
   auto *stored_y = anywhere(y - origin);
-  if constexpr (!me.is_transposed()) {
+  if constexpr (!me.transposes()) {
     spread_in_turn<me, T>(int64_t(first) - 1, last, alpha, a, stored_x, stored_y);
+  } else if constexpr (is_complex<T>) {
+    add_transposed<me>(int64_t(first) - 1, last, alpha, a, x, stored_y);
   } else {
     row_run<T> run;
     T factors[run.room];
@@ -150,6 +131,7 @@ using namespace zelk::ZELK_WIDTH;
                           *beta);                                                                                      \
   }
 ZELK_CSR_REAL_SPREAD_PRODUCTS(DEFINE)
+ZELK_CSR_COMPLEX_SPREAD_PRODUCTS(DEFINE)
 
 void ZELK_SPBLAS(dcsrsymmvs)(const index_t *lower, const index_t *n, const double *val, const index_t *indx,
                              const index_t *ia, const double *x, double *y, const void *, const index_t *base) {

@@ -1,6 +1,7 @@
 // Products that take the whole matrix in one call: its diagonal, and transposed triangles.
 #include "rounding/scaling.h"
 #include "spblas/axpy.h"
+#include "spblas/csr/factor.h"
 #include "spblas/csr/orders.h"
 #include "storage/row_terms.h"
 #include "zelk_avx2/spblas.h"
@@ -28,7 +29,9 @@ template <class T> struct diagonal_terms {
 };
 
 template <member me, class T>
-static void add_row(const csr_row<T> &row, index_t own, T alpha, const T x, unaligned<T> *y) {
+requires(!is_complex<T>) static void add_row(const csr_row<T> &row, index_t own, T alpha, const T *x_at,
+                                             unaligned<T> *y) {
+  const T x = load<T>(x_at);
   if constexpr (me.kind == matrix_kind::diagonal) {
     const T sum =
         sum_row<find(product_orders, me, wide_index)>(row.begin, row.end, diagonal_terms<T>{row, own, alpha, x});
@@ -47,12 +50,37 @@ static void add_row(const csr_row<T> &row, index_t own, T alpha, const T x, unal
   }
 }
 
+// alpha·a·x joins an element of y. Double complex numbers round more products than single ones.
+template <member me, class T>
+requires is_complex<T>
+static void add_row(const csr_row<T> &row, index_t own, T alpha, const T *x, unaligned<T> *y) {
+  using S = element_register<T>;
+  constexpr bool is_diagonal = me.kind == matrix_kind::diagonal;
+  constexpr bool rounds_singles = !me.is_single() || (me.operation == operation::transposed && me.is_unit());
+  const int64_t group = complex_transposed_group(me, wide_index);
+  const int64_t grouped = is_diagonal ? row.begin : row.begin + (row.end - row.begin) / group * group;
+  for (int64_t p = row.begin; p < row.end; ++p) {
+    const index_t column = row.columns[p];
+    if (is_diagonal ? column != own : !lies_in<read_part(me)>(column, own)) continue;
+    const bool is_single = p >= grouped, rounds = rounds_singles && is_single;
+    const S a = factor<me.conjugates()>(alpha, load<S>(row.values + p), !rounds), b = load<S>(x);
+    const S old = load<S>(y + column);
+    store(y + column, rounds           ? add_half_fused<T>(old, b, a)
+                      : me.is_single() ? plain_step::add<T, false>(old, a, b)
+                                       : add_rounded_then_subtract<T>(old, b, a));
+  }
+  if constexpr (!is_diagonal && me.is_unit()) {
+    const S old = load<S>(y + own), a = to_register(alpha), b = load<S>(x);
+    store(y + own, me.is_single() ? plain_step::add<T, false>(old, a, b) : add_half_fused<T>(old, b, a));
+  }
+}
+
 // The identity: no matrix is read.
 constexpr bool is_identity(member m) { return m.kind == matrix_kind::diagonal && m.is_unit(); }
 
 template <member me, class T>
 static void whole_product(index_t m, index_t k, T alpha, csr_matrix<T> a, const T *x, T *y, T beta) {
-  scale_all(k, beta, y);
+  scale_all<true>(k, beta, y);
   if constexpr (is_identity(me)) {
     axpy(m, alpha, x, y);
   } else {
@@ -60,7 +88,7 @@ static void whole_product(index_t m, index_t k, T alpha, csr_matrix<T> a, const 
     for (int64_t i = 0; i < m; ++i) {
       const csr_row<T> row = a.row(i);
       a.prefetch_behind(row);
-      add_row<me, T>(row, i + a.first_column, alpha, anywhere(x)[i], stored_y);
+      add_row<me, T>(row, i + a.first_column, alpha, x + i, stored_y);
     }
   }
 }
@@ -75,3 +103,4 @@ using namespace zelk::ZELK_WIDTH;
     whole_product<me, T>(*m, *k, *alpha, {*m > 0 && !is_identity(me), val, indx, pntrb, pntre, me.base}, x, y, *beta); \
   }
 ZELK_CSR_REAL_WHOLE_PRODUCTS(DEFINE)
+ZELK_CSR_COMPLEX_WHOLE_PRODUCTS(DEFINE)

@@ -25,7 +25,7 @@ template <class T, class V> ZELK_INLINE V finished(T alpha, V sum, T beta, bool 
 
 template <bool conjugates, class T, layout order>
 static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
-  using step = std::conditional_t<is_complex<T>, whole_difference_step<conjugates>, plain_step>;
+  using step = std::conditional_t<is_complex<T>, difference_step<conjugates>, plain_step>;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);

@@ -21,7 +21,7 @@ template <class T> static void check_three_products(void(*gemm3m) ZELK_GEMM_ARGS
         for (int64_t i = 0; i < m; ++i) x.c[i + j * x.ldc] = nans<T>(1)[0];
     }
     const int64_t live = zelk_core_live_blocks();
-    if (refused) zelk_core_fail_allocation(2); // the third one
+    if (refused) zelk_core_fail_allocation(0); // its own, not those of the plain product
     gemm3m(letters, letters + 1, &m, &n, &k, &alpha, x.a, &x.lda, x.b, &x.ldb, &beta, x.c, &x.ldc);
     EXPECT_TRUE(same_numbers(x.c.values(), want)) << letters << " " << m << " " << k;
     EXPECT_EQ(zelk_core_live_blocks(), live);

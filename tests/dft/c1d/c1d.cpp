@@ -321,6 +321,10 @@ TYPED_TEST(c1d, large_transforms_run_one_by_one) {
   services.cache_size = [](int) { return int64_t(600 * 2 * sizeof(T)); };
   EXPECT_TRUE(takes(DFT_IN_PLACE, 3));
   EXPECT_FALSE(takes(DFT_IN_PLACE, 2));
+  node->thread_limit = 6; // two for each transform
+  EXPECT_TRUE(takes(DFT_IN_PLACE, 3));
+  EXPECT_FALSE(takes(DFT_IN_PLACE, 4));
+  node->thread_limit = 1;
   services.cache_size = [](int) { return int64_t(1201 * 2 * sizeof(T)); };
   EXPECT_FALSE(takes(DFT_IN_PLACE, 3));
   node->input_offset = 5;
@@ -367,7 +371,7 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
       if (node) {
         if (c.split) node->complex_storage = DFT_SPLIT;
         dfti_services services = *node->services;
-        services.cache_size = [](int) { return int64_t(0); };
+        services.cache_size = [](int) { return int64_t(1); };
         node->services = &services;
         status = node->methods->prepare_commit(node);
         // A second entry, for the backend that takes several.

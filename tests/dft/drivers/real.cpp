@@ -259,7 +259,7 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
   if (in_place) input_size = output_size = std::max(input_size, output_size) + (format == DFT_CCS ? 2 * l.real[0] : 0);
 
   const std::vector<R> given = rough_numbers<R>(input_size);
-  guarded<R> input(given), output(in_place ? given : rough_numbers<R>(output_size, 7));
+  guarded<R> input(given, 1), output(in_place ? given : rough_numbers<R>(output_size, 7), 1);
   std::vector<R> want = output.values();
   std::vector<bool> open(want.size()); // input in place may stay or not
   for (int64_t t = 0; t < l.transforms && in_place; ++t)
@@ -274,8 +274,9 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
     }
   }
   ASSERT_EQ(in_place ? tested.compute(forward, output) : tested.compute(forward, input, output), 0);
+  const std::vector<R> got = output.values();
   for (size_t i = 0; i < want.size(); ++i)
-    ASSERT_TRUE(open[i] || same_bits(want[i], R(output[i]))) << i << ": " << want[i] << " " << output[i];
+    ASSERT_TRUE(open[i] || same_bits(want[i], got[i])) << i << ": " << want[i] << " " << got[i];
   EXPECT_TRUE(same_bits(input.values(), given));
 }
 

@@ -117,6 +117,40 @@ TYPED_TEST(four_steps_of, serve_descriptors_without_workspace) {
   }
 }
 
+// The threads of a descriptor share a single transform.
+TYPED_TEST(four_steps_of, serve_single_transforms_on_several_threads) {
+  using R = TypeParam;
+  for (bool in_place : {false, true}) {
+    const int64_t n = in_place ? 1 << 17 : 177147;
+    const auto x = whole_numbers<R>(2 * n, n);
+    dfti_node *node = nullptr;
+    ASSERT_EQ(create<R>(&node, n, nullptr), 0);
+    node->thread_limit = 3;
+    node->placement = in_place ? DFT_IN_PLACE : DFT_OUT_OF_PLACE;
+    node->forward_scale = 0.5;
+    ASSERT_EQ(node->methods->prepare_commit(node), 0);
+    ASSERT_TRUE(node->fourstep);
+    EXPECT_EQ(node->threads, 3);
+    guarded<R> data(x), result(2 * n);
+    R *const y = in_place ? data : result, *const output = in_place ? nullptr : y;
+    ASSERT_EQ(node->compute_forward(node, data, output, nullptr, nullptr, nullptr), 0);
+    expect_spectrum<R>(x, y, -1, 0.5);
+    EXPECT_EQ(node->fourstep->busy, 0);
+
+    // While another computation has the plan's buffer.
+    node->fourstep->busy = 1;
+    std::copy(x.begin(), x.end(), data.data());
+    zelk_core_fail_allocation(0);
+    EXPECT_EQ(node->compute_backward(node, data, output, nullptr, nullptr, nullptr), DFT_NO_MEMORY);
+    zelk_core_fail_allocation(-1);
+    EXPECT_TRUE(same_bits(data.values(), x));
+    ASSERT_EQ(node->compute_backward(node, data, output, nullptr, nullptr, nullptr), 0);
+    expect_spectrum<R>(x, y, 1, 1);
+    EXPECT_EQ(node->fourstep->busy, 1);
+    node->destroy(node);
+  }
+}
+
 TEST(four_steps_buffer, serves_one_computation_and_others_have_their_own) {
   constexpr int64_t n = 1 << 14;
   dfti_node *node = nullptr;

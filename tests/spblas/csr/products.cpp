@@ -10,7 +10,9 @@ namespace zelk::ZELK_WIDTH::test {
 
 // Members that add whole rows and take the unused part away again read all of it.
 static bool reads_everything(member m) {
-  return m.kind == matrix_kind::skew || (m.kind == matrix_kind::symmetric && m.is_unit() && m.base == 0);
+  if (!m.is_mirrored()) return false;
+  const bool is_plain = m.kind == matrix_kind::symmetric && m.operation == operation::plain;
+  return m.kind == matrix_kind::skew || (m.base == 0 && (m.is_unit() || !is_plain));
 }
 
 // A square matrix with rows of 0 to `most` entries, in any order and on both sides of the diagonal.
@@ -24,9 +26,9 @@ template <class T> sparse_matrix<T> draw_for(member m, int64_t most) {
 template <class T>
 std::vector<T> dense_product(const std::vector<T> &matrix, T alpha, const std::vector<T> &x, T beta, std::vector<T> y) {
   for (size_t i = 0; i < y.size(); ++i) {
-    T sum = 0;
-    for (size_t j = 0; j < x.size(); ++j) sum += matrix[i * x.size() + j] * x[j];
-    y[i] = alpha * sum + (beta == 0 ? 0 : beta * y[i]);
+    T sum{};
+    for (size_t j = 0; j < x.size(); ++j) sum = plus(sum, times(matrix[i * x.size() + j], x[j]));
+    y[i] = plus(times(alpha, sum), is_zero(beta) ? T{} : times(beta, y[i]));
   }
   return y;
 }
@@ -36,15 +38,20 @@ template <class T> struct run {
   size_t odd_bytes; // in the addresses of all arrays
 };
 // With beta = 0, of either sign, the old y is full of NaN.
-template <class T> static const run<T> runs[] = {{2, -3, 0}, {-1, T(-0.0), 0}, {1, 1, 1}};
+template <class T> static const run<T> runs[] = {{number<T>(2, 1), number<T>(-3, 2), 0},
+                                                 {number<T>(-1, 0), number<T>(-0.0, 0), 0},
+                                                 {number<T>(1, -1), number<T>(1, 0), 1}};
 
-template <class T> std::vector<T> old_y(int64_t n, T beta) { return beta == 0 ? nans<T>(n) : whole_numbers<T>(n, 3); }
+template <class T> std::vector<T> old_y(int64_t n, T beta) {
+  return is_zero(beta) ? nans<T>(n) : whole_numbers<T>(n, 3);
+}
 
 template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARGS(index_t, T), int64_t most) {
   const sparse_matrix<T> a = draw_for<T>(me, most);
   const index_t n = a.rows;
-  const bool spreads = me.is_transposed() || me.kind == matrix_kind::symmetric || me.kind == matrix_kind::skew;
-  const bool from_first = me.kind == matrix_kind::symmetric && !me.is_lower() && !me.is_unit();
+  const bool spreads = me.transposes() || me.is_mirrored();
+  const bool from_first =
+      me.kind == matrix_kind::symmetric && me.operation == operation::plain && !me.is_lower() && !me.is_unit();
   const std::vector<T> x = whole_numbers<T>(n, 2);
   for (auto [alpha, beta, odd] : runs<T>) {
     const csr_arrays<T> in(a, odd);
@@ -60,17 +67,17 @@ template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
         result = y.values();
         continue;
       }
-      const T own_beta = first == 1 ? beta : 0;
+      const T own_beta = first == 1 ? beta : T{};
       guarded<T> y(first == 1 ? result : nans<T>(k), odd);
       kernel(&first, &last, &n, &k, &alpha, in.values, in.columns, in.begins, in.ends, part_x, y, &own_beta);
       const std::vector<T> part = y.values();
       if (first == 1) {
         result = part;
       } else {
-        for (index_t i = 0; i < k; ++i) result[skipped + i] += part[i];
+        for (index_t i = 0; i < k; ++i) result[skipped + i] = plus(result[skipped + i], part[i]);
       }
     }
-    EXPECT_EQ(result, want);
+    EXPECT_EQ(numbers_in(result), numbers_in(want));
   }
 }
 
@@ -85,7 +92,7 @@ template <class T> static void check_whole(member me, void(*kernel) ZELK_MVOUT_S
       kernel(&n, &n, &alpha, nullptr, nullptr, nullptr, nullptr, guarded<T>(x, odd), y, &beta);
     else
       kernel(&n, &n, &alpha, in.values, in.columns, in.begins, in.ends, guarded<T>(x, odd), y, &beta);
-    EXPECT_EQ(y.values(), dense_product(meant(a, me), alpha, x, beta, old_y(n, beta)));
+    EXPECT_EQ(numbers_in(y.values()), numbers_in(dense_product(meant(a, me), alpha, x, beta, old_y(n, beta))));
   }
 }
 
@@ -104,6 +111,9 @@ TEST(csr_products, match_dense_ones) {
   ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_MVOUT_PAR)
   ZELK_CSR_REAL_SPREAD_PRODUCTS(CHECK_MVOUT_PAR)
   ZELK_CSR_REAL_WHOLE_PRODUCTS(CHECK_MVOUT_SEQ)
+  ZELK_CSR_COMPLEX_ROW_PRODUCTS(CHECK_MVOUT_PAR)
+  ZELK_CSR_COMPLEX_SPREAD_PRODUCTS(CHECK_MVOUT_PAR)
+  ZELK_CSR_COMPLEX_WHOLE_PRODUCTS(CHECK_MVOUT_SEQ)
 }
 
 // x ends behind the last column that counts, and infinities that don't count raise no flag.
@@ -112,17 +122,21 @@ template <class T> void check_unused(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
   const index_t m = me.is_lower() ? 60 : 150, n = me.is_lower() ? 150 : 60, one = 1;
   for (int64_t most : {5, 12, 50}) {
     sparse_matrix<T> a = draw<T>({.rows = m, .columns = n, .most = most, .base = me.base, .has_diagonal = false}, 7);
-    const std::vector<T> x = whole_numbers<T>(n, 2), want = dense_product<T>(meant(a, me), 1, x, 0, std::vector<T>(m));
+    const std::vector<T> x = whole_numbers<T>(n, 2),
+                         want = dense_product<T>(meant(a, me), number<T>(1, 0), x, T{}, std::vector<T>(m));
     poison_unused(a, me);
-    for (T &value : a.values) value = value == value ? value : std::numeric_limits<T>::infinity();
+    using R = real_of<T>;
+    for (T &value : a.values) {
+      if (!is_zero(plus(value, negated(value)))) value = make<T>([] { return std::numeric_limits<R>::infinity(); });
+    }
     const csr_arrays<T> in(a);
     const guarded<T> read(std::vector<T>(x.begin(), x.begin() + 60));
     guarded<T> y(nans<T>(m));
-    const T alpha = 1, beta = 0;
+    const T alpha = number<T>(1, 0), beta{};
     std::feclearexcept(FE_INVALID);
     kernel(&one, &m, &m, &n, &alpha, in.values, in.columns, in.begins, in.ends, read, y, &beta);
     EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << most;
-    EXPECT_EQ(y.values(), want) << most;
+    EXPECT_EQ(numbers_in(y.values()), numbers_in(want)) << most;
   }
 }
 #define CHECK_UNUSED(T, name)                                                                                          \
@@ -130,7 +144,8 @@ template <class T> void check_unused(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
     SCOPED_TRACE(#name);                                                                                               \
     check_unused<T>(member_named(#name), ZELK_SPBLAS(name##__mvout_par));                                              \
   }
-TEST(csr_products, leave_unused_entries_alone){ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_UNUSED)}
+TEST(csr_products,
+     leave_unused_entries_alone){ZELK_CSR_REAL_ROW_PRODUCTS(CHECK_UNUSED) ZELK_CSR_COMPLEX_ROW_PRODUCTS(CHECK_UNUSED)}
 
 // A row whose diagonal adds nothing leaves its element alone: a negative zero stays one.
 TEST(csr_products, diagonal_leaves_other_rows_alone) {

@@ -15,7 +15,8 @@ template <class T> sparse_matrix<T> draw_for(member m, bool sorted) {
   sparse_matrix<T> a = draw<T>({.rows = 150, .columns = 150, .most = 140, .base = m.base, .sorted = sorted}, 5);
   for (int64_t i = 0; i < a.rows; ++i) {
     for (int64_t p = a.pointers[i] - a.base; p < a.pointers[i + 1] - a.base; ++p)
-      if (a.indices[p] - a.base == i) a.values[p] = T(1 << i % 3) * (i % 2 ? -1 : 1);
+      if (const double d = (1 << i % 3) * (i % 2 ? -1 : 1); a.indices[p] - a.base == i)
+        a.values[p] = is_complex<T> && i % 5 < 2 ? number<T>(0, d) : number<T>(d, 0);
   }
   poison_unused(a, m);
   return a;
@@ -45,12 +46,16 @@ template <class T> system<T> system_for(member me, int64_t count, bool sorted, T
               {150, count, me.layout == layout::row_major}};
   const std::vector<T> matrix = meant(s.a, me);
   std::vector<T> x = whole_numbers<T>(150 * count, 3);
-  for (T &value : x) value = value == 0 ? 5 : value; // no zeros, which would have two signs
+  for (T &value : x)
+    value = make<T>([part = numbers_in<T>({value}), i = 0]() mutable {
+      const auto number = part[i++];
+      return number == 0 ? 5 : number; // no zeros, which would have two signs
+    });
   for (int64_t c = 0; c < count; ++c) {
     for (int64_t i = 0; i < 150; ++i) {
-      T side = 0;
-      for (int64_t j = 0; j < 150; ++j) side += matrix[i * 150 + j] * x[c * 150 + j];
-      s.solutions.at(i, c) = x[c * 150 + i] * (me.kind == matrix_kind::diagonal ? alpha : 1);
+      T side{};
+      for (int64_t j = 0; j < 150; ++j) side = plus(side, times(matrix[i * 150 + j], x[c * 150 + j]));
+      s.solutions.at(i, c) = me.kind == matrix_kind::diagonal ? times(x[c * 150 + i], alpha) : x[c * 150 + i];
       s.sides.at(i, c) = side;
     }
   }
@@ -58,7 +63,7 @@ template <class T> system<T> system_for(member me, int64_t count, bool sorted, T
 }
 
 template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
-  const T alpha = 4;
+  const T alpha = is_complex<T> ? number<T>(0, 4) : number<T>(4, 0);
   system<T> s = system_for<T>(me, 1, false, alpha);
   const index_t n = 150;
   const csr_arrays<T> in(s.a);
@@ -67,11 +72,11 @@ template <class T> void check_one(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(i
   kernel(&n, &alpha, in.values, in.columns, in.begins, in.ends, x);
   const index_t nothing = 0; // then no array is read
   kernel(&nothing, &alpha, nullptr, nullptr, nullptr, nullptr, x);
-  for (int64_t i = 0; i < n; ++i) ASSERT_EQ(x[i], s.solutions.at(i, 0)) << i;
+  for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(same_bits(x[i], s.solutions.at(i, 0))) << i;
 }
 
 template <class T> void check_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
-  const T alpha = 4;
+  const T alpha = is_complex<T> ? number<T>(0, 4) : number<T>(4, 0);
   const index_t n = 150, count = 15;
   const bool sorted = me.base == 1 && !me.is_transposed() && !me.is_lower();
   system<T> s = system_for<T>(me, count, sorted, alpha);
@@ -101,7 +106,10 @@ template <class T> void check_many(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(
     check_one<T>(member_named(#name), ZELK_SPBLAS(name##__svout_seq));                                                 \
     check_many<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                                \
   }
-TEST(csr_solves, find_known_solutions) { ZELK_CSR_REAL_SOLVES(CHECK) }
+TEST(csr_solves, find_known_solutions) {
+  ZELK_CSR_REAL_SOLVES(CHECK)
+  ZELK_CSR_COMPLEX_SOLVES(CHECK)
+}
 
 // ---- rows without a diagonal, or with two ----
 
@@ -109,28 +117,42 @@ TEST(csr_solves, find_known_solutions) { ZELK_CSR_REAL_SOLVES(CHECK) }
 template <class T> struct odd_rows {
   int base;
   index_t far = wide_index ? index_t(uint64_t(1) << 40) : 1 << 30;
-  T values[2] = {2, 4};
+  T values[2] = {number<T>(2, 0), number<T>(4, 0)};
   index_t columns[2] = {base, base}, begins[2] = {far, far + 4}, ends[2] = {far + 2, far + 3};
 };
 
 // The solution for two right-hand sides of 8.
 template <class T> struct outcome { T first, second; };
 template <class T> outcome<T> expected_outcome(member me, bool takes_last, bool skips_empty) {
-  if (me.is_unit()) return {8, 8};
-  return {T(takes_last ? 2 : 4), skips_empty ? 8 : std::numeric_limits<T>::infinity()};
+  const T eight = number<T>(8, 0);
+  if (me.is_unit()) return {eight, eight};
+  const T first = number<T>(takes_last ? 2 : 4, 0);
+  if constexpr (is_complex<T>)
+    return {first, nans<T>(1)[0]};
+  else
+    return {first, skips_empty ? 8 : std::numeric_limits<T>::infinity()};
+}
+// Equal numbers, or both NaN.
+template <class T> void expect_outcome(const T (&x)[2], const outcome<T> &want) {
+  const auto got = numbers_in<T>({x[0], x[1]}), numbers = numbers_in<T>({want.first, want.second});
+  for (size_t i = 0; i < got.size(); ++i) {
+    if (numbers[i] == numbers[i])
+      EXPECT_EQ(got[i], numbers[i]);
+    else
+      EXPECT_NE(got[i], got[i]);
+  }
 }
 
 template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SVOUT_SEQ_ARGS(index_t, T)) {
   const odd_rows<T> a{me.base};
   const index_t n = 2;
-  const T one = 1;
-  T x[2] = {8, 8};
+  const T one = number<T>(1, 0), eight = number<T>(8, 0);
+  T x[2] = {eight, eight};
   const bool is_triangular = me.kind == matrix_kind::triangular;
   const bool takes_last = is_triangular && (!me.is_transposed() || (me.is_lower() && me.base == 1));
   const outcome<T> want = expected_outcome<T>(me, takes_last, me.is_transposed());
   kernel(&n, &one, a.values, a.columns, a.begins, a.ends, x);
-  EXPECT_EQ(x[0], want.first);
-  EXPECT_EQ(x[1], want.second);
+  expect_outcome(x, want);
 }
 
 template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_ARGS(index_t, T)) {
@@ -138,13 +160,12 @@ template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_A
   if (substitutes && !me.is_lower() && me.base == 1) return; // needs one diagonal entry
   const odd_rows<T> a{me.base};
   const index_t n = 2, one = 1, none = 0;
-  const T alpha = 1;
-  T b[2] = {8, 8};
+  const T alpha = number<T>(1, 0), eight = number<T>(8, 0);
+  T b[2] = {eight, eight};
   const outcome<T> want = expected_outcome<T>(me, substitutes && me.is_lower(), false);
   const index_t ld = me.layout == layout::row_major ? 1 : 2;
   kernel(&one, &one, &n, &one, &alpha, a.values, a.columns, a.begins, a.ends, b, &ld, &none);
-  EXPECT_EQ(b[0], want.first);
-  EXPECT_EQ(b[1], want.second);
+  expect_outcome(b, want);
 }
 
 #define CHECK_ODD_ROWS(T, name)                                                                                        \
@@ -153,7 +174,7 @@ template <class T> void check_odd_rows(member me, void(*kernel) ZELK_SMOUT_PAR_A
     check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__svout_seq));                                            \
     check_odd_rows<T>(member_named(#name), ZELK_SPBLAS(name##__smout_par));                                            \
   }
-TEST(csr_solves, choose_among_diagonals){ZELK_CSR_REAL_SOLVES(CHECK_ODD_ROWS)}
+TEST(csr_solves, choose_among_diagonals){ZELK_CSR_REAL_SOLVES(CHECK_ODD_ROWS) ZELK_CSR_COMPLEX_SOLVES(CHECK_ODD_ROWS)}
 
 // Ones are never divided by, and a row of sums that no memory can hold is done without.
 TEST(csr_solves, unit_diagonals_and_absurd_widths) {

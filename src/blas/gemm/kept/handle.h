@@ -27,12 +27,6 @@ struct kept_operand {
   }
 };
 
-template <class T> struct gemm_entry;
-template <> struct gemm_entry<float> { static constexpr auto call = zelk_blas_avx2_xsgemm; };
-template <> struct gemm_entry<double> { static constexpr auto call = zelk_blas_avx2_xdgemm; };
-template <> struct gemm_entry<zelk_complex_float> { static constexpr auto call = zelk_blas_avx2_xcgemm; };
-template <> struct gemm_entry<zelk_complex_double> { static constexpr auto call = zelk_blas_avx2_xzgemm; };
-
 inline void lock_unused(kept_operand &kept) {
   zelk_serv_lock(&kept.lock);
   while (kept.users > 0) {

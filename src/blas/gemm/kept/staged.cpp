@@ -11,7 +11,7 @@ enum stage : int32_t { create, pack, compute, release, destroy };
 
 template <class T> static int staged(ZELK_GEMM_STAGED_PARAMETERS(T)) {
   const auto multiply_plainly = [&] {
-    gemm_entry<T>::call(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    gemm_problem_of<T>::entry(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
     return 1;
   };
   if (!handle || (!*handle && *stage != create)) return *stage == compute ? multiply_plainly() : 1;

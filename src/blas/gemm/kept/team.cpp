@@ -73,7 +73,7 @@ template <class T> static int team(ZELK_GEMM_TEAM_PARAMETERS(T)) {
   const auto multiply_plainly = [&] {
     int64_t count;
     const int64_t first = split_even(thread, team, m, &count);
-    gemm_entry<T>::call(transa, transb, &count, n, k, alpha, a + first * row, lda, b, ldb, beta, c + first, ldc);
+    gemm_problem_of<T>::entry(transa, transb, &count, n, k, alpha, a + first * row, lda, b, ldb, beta, c + first, ldc);
     return 1;
   };
   if (!all) return *stage == compute ? multiply_plainly() : 1;

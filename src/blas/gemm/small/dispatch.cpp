@@ -1,6 +1,7 @@
 // Hands a call of any type to the routine that works on the operands as they lie.
 #include "blas/gemm/framework.h"
 #include "blas/gemm/small/level3.h"
+#include "blas/gemm/solve/solve.h"
 
 namespace zelk {
 
@@ -30,6 +31,10 @@ template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gem
   case zelk_gemm_syr2k:
   case zelk_gemm_her2k:
     return rank_2k_small(is(problem.transa, 'N'), type == zelk_gemm_her2k, triangle());
+  case zelk_gemm_trmm:
+    return multiply_small(triangular_call_of<T>(problem, *a, *b));
+  case zelk_gemm_trsm:
+    return solve_unblocked(triangular_call_of<T>(problem, *a, *b));
   case zelk_gemm_gemmt:
     return gemmt_small(gemm_operation_of<T>(*problem.transa), gemm_operation_of<T>(*problem.transb), triangle());
   case zelk_gemm_first_of_syr2k:

@@ -1,6 +1,7 @@
 // Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
 #include "blas/gemm/solve/solve.h"
 #include "dense/columns.h"
+#include "dense/runs.h"
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
@@ -65,10 +66,8 @@ template <class T> static void subtract_multiple(int64_t count, T factor, const 
   });
 }
 
-template <class T> static void scale_run(int64_t count, const T &alpha, T *x) {
-  if (equals(alpha, 1)) return;
-  each_register<T>(0, count,
-                   [&]<class V>(V, int64_t i) { store(x + i, times<T>(broadcast_element<V>(alpha), load<V>(x + i))); });
+template <class T> static void apply_alpha(const triangular_call<T> &x, int64_t column) {
+  if (!equals(x.alpha, 1)) scale_run(x.m, x.alpha, x.b + column * x.ldb);
 }
 
 template <class T> static void divide_run(int64_t count, T d, T *x) {
@@ -117,7 +116,7 @@ template <class T> static void solve_by_columns(const triangular_call<T> &x) {
   }
   for (; j < x.n; ++j) {
     T *b = x.b + j * x.ldb;
-    scale_run(x.m, x.alpha, b);
+    apply_alpha(x, j);
     for (int64_t step = 0; step < x.m; ++step) {
       const int64_t k = forward ? step : x.m - 1 - step;
       if (!x.unit) divide_run(1, x.value(k, k), b + k);
@@ -254,7 +253,7 @@ static void subtract_eight(int64_t m, const T *factors, const T *from, int64_t l
 template <class T> static void solve_in_groups(const triangular_call<T> &x) {
   for (int64_t j = x.n - 1; j >= 0; --j) {
     T *b = x.b + j * x.ldb;
-    scale_run(x.m, x.alpha, b);
+    apply_alpha(x, j);
     int64_t k = j + 1;
     for (; x.n - k >= 8; k += 8) subtract_eight(x.m, x.element(k, j), x.b + k * x.ldb, x.ldb, b);
     for (; k < x.n; ++k) subtract_multiple(x.m, x.value(k, j), x.b + k * x.ldb, b);
@@ -292,7 +291,7 @@ static ZELK_INLINE void solve_rows_in_turn(const triangular_call<T> &x, int64_t 
 // Where the order of solution is that of the sums, too. A transposed triangle takes alpha last.
 template <class T> static void solve_in_turn(const triangular_call<T> &x) {
   const auto scale = [&] {
-    for (int64_t j = 0; j < x.n; ++j) scale_run(x.m, x.alpha, x.b + j * x.ldb);
+    for (int64_t j = 0; j < x.n; ++j) apply_alpha(x, j);
   };
   if (x.plain()) scale();
   if constexpr (!is_complex<T>) {

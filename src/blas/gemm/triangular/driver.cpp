@@ -122,8 +122,7 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
     gemm_initialize_buffers(sizeof(T), left ? a : b, left ? b : a, &info->blk, &work.buffers, use);
   }
   work.buffers.allocate(&work.buffers);
-  const bool has_memory = !zelk_serv_check_ptr_and_warn(work.buffers.allocation, info->name);
-  if (!has_memory && info->small_path) {
+  if (zelk_serv_check_ptr_and_warn(work.buffers.allocation, info->name)) {
     info->small_path(&problem, a, b, c);
     return 0;
   }
@@ -136,12 +135,9 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
     zelk_gemm_kernel_info plain;
     gemm_initialize_kernel_info<T>(&product, left ? a : b, left ? b : a, &info->blk, &plain);
     work.plain = &plain;
-    if (has_memory)
-      work.run();
-    else
-      with_panels_on_stack<T>(work.buffers, [&] { work.run(); });
+    work.run();
   }
-  if (has_memory) work.buffers.release(&work.buffers);
+  work.buffers.release(&work.buffers);
   return 0;
 }
 

@@ -1,0 +1,299 @@
+// Factors of positive definite matrices, a row of U or a column of L at a time. Each is reduced by those before it,
+// closed by the root of its pivot, and scaled.
+#include <cmath>
+
+#include "core/zelk_core_level2.h"
+#include "core/zelk_core_vectors.h"
+#include "lapack/lu/eliminate.h"
+#include "rounding/orders.h"
+#include "rounding/terms.h"
+#include "simd/split.h"
+#include "zelk_avx2/lapack.h"
+
+namespace zelk {
+
+template <class T> struct square {
+  int64_t n;
+  T *a;
+  int64_t lda;
+  T *at(int64_t i, int64_t j) const { return a + i + j * lda; }
+  real_of<T> diagonal(int64_t k) const {
+    if constexpr (is_complex<T>)
+      return load<T>(at(k, k)).re;
+    else
+      return load<T>(at(k, k));
+  }
+};
+
+// reduce(k) gives what is left of pivot k. What `finish` does is left undone when the pivot fails.
+template <class T, class Reduce, class Finish>
+static void factor(const square<T> &x, bool upper, int64_t *info, const Reduce &reduce, const Finish &finish) {
+  for (int64_t k = 0; k < x.n; ++k) {
+    const real_of<T> left = reduce(k);
+    const bool passes = left > 0; // a NaN doesn't
+    const real_of<T> root = passes ? std::sqrt(left) : left;
+    store(x.at(k, k), number<T>(root));
+    if (!passes) {
+      *info = k + 1;
+      return;
+    }
+    if (k + 1 == x.n) return;
+    finish(k);
+    const real_of<T> scale = 1 / root;
+    const int64_t rest = x.n - k - 1, step = upper ? x.lda : 1;
+    T *entry = upper ? x.at(k, k + 1) : x.at(k + 1, k);
+    for (int64_t i = 0; i < rest; ++i, entry += step) {
+      const T value = load<T>(entry);
+      if constexpr (is_complex<T>)
+        store(entry, T{value.re * scale, value.im * scale});
+      else
+        store(entry, value * scale);
+    }
+  }
+}
+
+// ---- real: v - Σ x·y in three orders ----
+
+template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v) {
+  constexpr row_sum order = sizeof(T) == 4 ? quarters_32_4 : quarters_16_4;
+  return sum_row<order>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
+}
+
+// Rows of a matrix: eight products meet before they are subtracted; the rest follows from its end.
+template <class T> static T minus_chain(int64_t count, const T *x, const T *y, int64_t step, T v) {
+  const auto a = [=](int64_t k) { return load<T>(x + k * step); };
+  const auto b = [=](int64_t k) { return load<T>(y + k * step); };
+  int64_t k = 0;
+  for (; count - k >= 8; k += 8) {
+    T sum = fma(a(k), b(k), a(k + 1) * b(k + 1));
+    for (int q = 2; q < 7; ++q) sum = fma(a(k + q), b(k + q), sum);
+    v = v + fma(-a(k + 7), b(k + 7), -sum);
+  }
+  for (int64_t l = count; l-- > k;) v = fma(-a(l), b(l), v);
+  return v;
+}
+
+// c -= columns from `from` to `end` of the rows, each times its element of row x: groups of four or two, then one by
+// one.
+template <int group, class T>
+static void minus_columns(int64_t rows, int64_t end, const T *x, const T *y, int64_t lda, T *c) {
+  each_register<T>(0, rows, [&](auto v, int64_t i) {
+    using V = decltype(v);
+    const auto a = [=](int64_t k) { return broadcast<V>(load<T>(x + k * lda)); };
+    const auto b = [=](int64_t k) { return load<V>(y + i + k * lda); };
+    V sum = load<V>(c + i);
+    int64_t k = 0;
+    for (; end - k >= group; k += group) {
+      if constexpr (group == 4) {
+        const V three = fma(a(k + 2), b(k + 2), fma(a(k + 1), b(k + 1), a(k) * b(k)));
+        sum = sum + fma(-a(k + 3), b(k + 3), -three);
+      } else {
+        sum = sum + fma(-a(k), b(k), -(a(k + 1) * b(k + 1)));
+      }
+    }
+    for (; k < end; ++k) sum = fma(-a(k), b(k), sum);
+    store(c + i, sum);
+  });
+}
+
+template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires(!is_complex<T>) {
+  if (upper) {
+    const auto reduced = [&](int64_t k, int64_t p) {
+      return minus_dot(k, x.at(0, k), x.at(0, p), load<T>(x.at(k, p)));
+    };
+    factor(
+        x, true, info, [&](int64_t k) { return reduced(k, k); },
+        [&](int64_t k) {
+          for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
+        });
+  } else {
+    factor(
+        x, false, info, [&](int64_t k) { return minus_chain(k, x.at(k, 0), x.at(k, 0), x.lda, x.diagonal(k)); },
+        [&](int64_t k) {
+          eliminate<T>(x.n - k - 1, 1, {k, x.at(k + 1, 0), x.lda, x.at(k, 0), x.lda, 0}, x.at(k + 1, k), 0);
+        });
+  }
+}
+
+template <class T> static void factor_lower(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
+  const bool in_pairs = sizeof(T) == 4 && x.n >= 50;
+  const auto reduce = [&](int64_t k) {
+    const int64_t rows = x.n - k, together = in_pairs ? rows / 8 * 8 : rows;
+    const T *row = x.at(k, 0);
+    // The row itself is among those reduced: its diagonal element comes first and isn't read again.
+    if (in_pairs)
+      minus_columns<2>(together, k, row, row, x.lda, x.at(k, k));
+    else
+      minus_columns<4>(together, k, row, row, x.lda, x.at(k, k));
+    for (int64_t i = k + together; i < x.n; ++i)
+      store(x.at(i, k), minus_chain(k, row, x.at(i, 0), x.lda, load<T>(x.at(i, k))));
+    return x.diagonal(k);
+  };
+  factor(x, false, info, reduce, [](int64_t) {});
+}
+
+template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
+  constexpr int w = lanes<reg<T>>;
+  constexpr row_sum order{{{w, w}}};
+  const auto reduce = [&](int64_t k) {
+    const int64_t grouped = k + (x.n - k) / 4 * 4;
+    for (int64_t p = k; k > 0 && p < x.n; ++p) {
+      const in_a_row<T> own{x.at(0, k)}, other{x.at(0, p)};
+      const T value = load<T>(x.at(k, p));
+      store(x.at(k, p), p < grouped ? value - sum_row<order>(0, k, products_of(own, other))
+                                    : minus_dot(k, own.at, other.at, value));
+    }
+    return x.diagonal(k);
+  };
+  factor(x, true, info, reduce, [](int64_t) {});
+}
+
+// ---- complex: v - Σ conj(x)·y ----
+
+// How the imaginary part v - x.re·y.im + x.im·y.re is rounded. The real part fuses one product onto the other, which is
+// rounded; `apart` rounds both, and their sum.
+enum class imaginary { fused, half_fused, rounded, apart };
+template <imaginary how, class R> static void subtract(split<R> &v, split<R> x, split<R> y) {
+  if constexpr (how == imaginary::apart) {
+    v = {v.re - (x.re * y.re + x.im * y.im), v.im + (x.im * y.re - x.re * y.im)};
+  } else {
+    v.re = v.re + fma(-x.im, y.im, -(x.re * y.re));
+    if constexpr (how == imaginary::fused)
+      v.im = fma(x.im, y.re, -fma(x.re, y.im, -v.im));
+    else if constexpr (how == imaginary::half_fused)
+      v.im = fma(-x.re, y.im, v.im) + x.im * y.re;
+    else
+      v.im = x.im * y.re - (x.re * y.im - v.im);
+  }
+}
+
+// Four sums take the terms in turn; what is left over follows one by one.
+template <imaginary in_turn, imaginary rest = in_turn, class T>
+static T minus_lanes(int64_t count, const T *x, const T *y, int64_t step, T value) {
+  using R = real_of<T>;
+  constexpr row_sum order{{{4, 4}}, rounded_rest};
+  const auto add = [=](split<R> &sum, int64_t k, bool is_rest) {
+    const split<R> a = load_split<R>(x + k * step), b = load_split<R>(y + k * step);
+    is_rest ? subtract<rest>(sum, a, b) : subtract<in_turn>(sum, a, b);
+  };
+  const split<R> total = sum_row<order>(0, count, one_at_a_time<split<R>>(add), split<R>{value.re, value.im});
+  return {total.re, total.im};
+}
+
+template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires is_complex<T> {
+  using enum imaginary;
+  using R = real_of<T>;
+  if (upper) {
+    const auto reduced = [&](int64_t k, int64_t p) {
+      return minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, load<T>(x.at(k, p)));
+    };
+    factor(
+        x, true, info, [&](int64_t k) { return reduced(k, k).re; },
+        [&](int64_t k) {
+          for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
+        });
+  } else {
+    const auto reduce = [&](int64_t k) {
+      return minus_lanes<apart, rounded>(k, x.at(k, 0), x.at(k, 0), x.lda, load<T>(x.at(k, k))).re;
+    };
+    factor(x, false, info, reduce, [&](int64_t k) {
+      for (int64_t l = 0; l < k; ++l) {
+        const split<R> own = load_split<R>(x.at(k, l));
+        for (int64_t i = k + 1; i < x.n; ++i) {
+          split<R> value = load_split<R>(x.at(i, k));
+          subtract<apart>(value, own, load_split<R>(x.at(i, l)));
+          store_split(x.at(i, k), value);
+        }
+      }
+    });
+  }
+}
+
+template <class T> static void factor_lower(const square<T> &x, int64_t *info) requires is_complex<T> {
+  using enum imaginary;
+  using R = real_of<T>;
+  const auto reduce = [&](int64_t k) {
+    const int64_t grouped = k + (x.n - k) / 8 * 8;
+    for (int64_t l = 0; l < k; ++l) {
+      const split<R> own = load_split<R>(x.at(k, l));
+      for (int64_t i = k; i < grouped; ++i) {
+        const int64_t place = (i - k) % 8;
+        const split<R> other = load_split<R>(x.at(i, l));
+        split<R> value = load_split<R>(x.at(i, k));
+        place >= 1 && place <= 4 ? subtract<half_fused>(value, own, other) : subtract<fused>(value, own, other);
+        store_split(x.at(i, k), value);
+      }
+    }
+    for (int64_t i = grouped; i < x.n; ++i)
+      store(x.at(i, k), minus_lanes<rounded>(k, x.at(k, 0), x.at(i, 0), x.lda, load<T>(x.at(i, k))));
+    return x.diagonal(k);
+  };
+  if constexpr (std::is_same_v<T, zelk_complex_double>) {
+    // Every column is taken off all later ones as soon as it is complete.
+    if (x.n >= 40) {
+      const auto update = [&](int64_t k) {
+        if (k > 0) {
+          const int64_t left = x.n - k, one = 1;
+          const double minus = -1;
+          zelk_blas_zher("L", &left, &minus, x.at(k, k - 1), &one, x.at(k, k), &x.lda);
+        }
+        return x.diagonal(k);
+      };
+      return factor(x, false, info, update, [](int64_t) {});
+    }
+  }
+  factor(x, false, info, reduce, [](int64_t) {});
+}
+
+template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires is_complex<T> {
+  using enum imaginary;
+  const auto reduce = [&](int64_t k) {
+    const int64_t grouped = k + (x.n - k) / 8 * 8;
+    for (int64_t p = k; p < x.n; ++p) {
+      const T value = load<T>(x.at(k, p));
+      store(x.at(k, p), p < grouped ? minus_lanes<fused>(k, x.at(0, k), x.at(0, p), 1, value)
+                                    : minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, value));
+    }
+    return x.diagonal(k);
+  };
+  if constexpr (std::is_same_v<T, zelk_complex_double>) {
+    if (x.n >= 40) {
+      const auto update = [&](int64_t k) {
+        if (k == 0) return x.diagonal(0);
+        T *column = x.at(0, k), squares, minus = {-1, -0.0}, plus = {1, 0};
+        const int64_t one = 1, rest = x.n - k - 1;
+        const auto turn = [&] {
+          for (int64_t i = 0; i < k; ++i) store(column + i, conjugate(load<T>(column + i)));
+        };
+        turn(); // in place, as there is no other memory
+        zelk_blas_zdotc(&squares, &k, column, &one, column, &one);
+        if (rest > 0)
+          zelk_blas_zgemv("T", &k, &rest, &minus, x.at(0, k + 1), &x.lda, column, &one, &plus, x.at(k, k + 1), &x.lda);
+        turn();
+        return x.diagonal(k) - squares.re;
+      };
+      return factor(x, true, info, update, [](int64_t) {});
+    }
+  }
+  factor(x, true, info, reduce, [](int64_t) {});
+}
+
+} // namespace zelk
+
+#define DEFINE(T, t)                                                                                                   \
+  void zelk_lapack_ps_avx2_##t##potrf_small ZELK_POTRF_ARGS(T) {                                                       \
+    *info = 0;                                                                                                         \
+    zelk::factor_small<T>({*n, a, *lda}, (*uplo & ~0x20) == 'U', info);                                                \
+  }                                                                                                                    \
+  void zelk_lapack_ps_avx2_##t##potrf_l_small ZELK_POTRF_ARGS(T) {                                                     \
+    (void)uplo;                                                                                                        \
+    zelk::factor_lower<T>({*n, a, *lda}, info);                                                                        \
+  }                                                                                                                    \
+  void zelk_lapack_ps_avx2_##t##potrf_u_small ZELK_POTRF_ARGS(T) {                                                     \
+    (void)uplo;                                                                                                        \
+    zelk::factor_upper<T>({*n, a, *lda}, info);                                                                        \
+  }
+DEFINE(float, s)
+DEFINE(double, d)
+DEFINE(zelk_complex_float, c)
+DEFINE(zelk_complex_double, z)

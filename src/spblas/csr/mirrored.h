@@ -1,0 +1,183 @@
+// Rows of a matrix of which one triangle is stored, so that every entry stands for its mirror image too.
+#pragma once
+
+#include "spblas/csr/factor.h"
+#include "spblas/csr/orders.h"
+#include "storage/row_terms.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// Real products, rounded or fused.
+template <class T> ZELK_INLINE void add_product(unaligned<T> &to, T a, T b, bool rounded) {
+  to = rounded ? to + a * b : fma<T>(a, b, to);
+}
+
+// entry(sum, p, is_grouped) for a row's entries. In whole groups every place has a sum of its own; the entries behind
+// them go one by one.
+template <int group, class S, class Entry>
+ZELK_INLINE S walk_entries(int64_t p, int64_t end, S start, const Entry &entry) {
+  S sum = start;
+  if constexpr (group > 0) {
+    if (end - p >= group) {
+      S sums[group] = {};
+      for (; end - p >= group; p += group) {
+#pragma GCC unroll 8
+        for (int j = 0; j < group; ++j) entry(sums[j], p + j, true);
+      }
+#pragma GCC unroll 4
+      for (int half = group / 2; half > 0; half /= 2) {
+#pragma GCC unroll 4
+        for (int j = 0; j < half; ++j) sums[j] = sums[j] + sums[j + half];
+      }
+      sum = start + sums[0];
+    }
+  }
+  for (; p < end; ++p) entry(sum, p, false);
+  return sum;
+}
+
+// One row of a matrix of which one triangle is used. x and y are addressed by stored columns, `own` is the row's.
+template <member me, class T>
+requires(!is_complex<T>) static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha,
+                                                      const unaligned<T> *x, unaligned<T> *y) {
+  constexpr part strict = strict_part(me);
+  constexpr bool is_skew = me.kind == matrix_kind::skew;
+  const T own_x = x[own];
+  if constexpr (is_skew || (me.is_unit() && me.base == 0)) {
+    // The whole row is added first. What doesn't belong to the triangle is taken away on the way back.
+    const row_terms<T, part::all> terms{row, x, own};
+    y[own] = fma<T>(alpha, sum_row<find(product_orders, me, wide_index)>(row.begin, row.end, terms), y[own]);
+    const T surplus =
+        walk_entries < wide_index ? 0 : 2 > (row.begin, row.end, T(0), [=](T &sum, int64_t p, bool rounded) {
+                                          const index_t column = row.columns[p];
+                                          const T scaled = alpha * row.value(p);
+                                          if (lies_in<strict>(column, own))
+                                            add_product(y[column], is_skew ? -scaled : scaled, own_x, rounded);
+                                          else
+                                            sum = fma<T>(scaled, x[column], sum);
+                                        });
+    const T rest = y[own] - surplus;
+    y[own] = me.is_unit() ? fma(alpha, own_x, rest) : rest;
+  } else {
+    const T scaled_x = alpha * own_x;
+    constexpr int group = me.is_unit() && !wide_index ? 2 : 0;
+    const T sum =
+        walk_entries<group>(row.begin, row.end, me.is_unit() ? own_x : T(0), [=](T &sum, int64_t p, bool rounded) {
+          const index_t column = row.columns[p];
+          const bool inside = lies_in<strict>(column, own);
+          if (inside) add_product<T>(y[column], scaled_x, row.value(p), rounded);
+          if (inside || (!me.is_unit() && column == own)) sum = fma<T>(row.value(p), x[column], sum);
+        });
+    add_product<T>(y[own], alpha, sum, me.is_unit());
+  }
+}
+
+// ---- complex rows ----
+
+// How a mirrored row is walked. In two passes the sum of the whole row comes first, and what doesn't belong to the
+// triangle is taken away again on the way back.
+constexpr bool has_two_passes(member m) {
+  const bool is_plain = m.kind == matrix_kind::symmetric && m.operation == operation::plain;
+  return m.kind == matrix_kind::skew || (m.base == 0 && (m.is_unit() || !is_plain));
+}
+
+// y += alpha·s for a row that is walked once. Unit diagonals round all products of the real part.
+template <member me, class T> ZELK_INLINE void add_own_sum(T alpha, T s, bool is_empty, unaligned<T> &to) {
+  const T y = to;
+  if constexpr (me.is_unit()) {
+    const T all = plain_step::add<T, true>(y, s, alpha);
+    to = T{all.re, is_empty ? (alpha.im * s.re + alpha.re * s.im) + y.im : y.im + times(alpha, s).im};
+  } else {
+    const T half = add_half_whole(y, s, alpha);
+    to = T{me.conjugates() ? plain_step::add<T, false>(y, s, alpha).re : half.re, half.im};
+  }
+}
+
+// y - correction + alpha·x, in one of three orders.
+template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T alpha, T x) {
+  if constexpr (wide_index && !me.is_single())
+    return {fma(alpha.re, x.re, y.re) - fma(alpha.im, x.im, correction.re),
+            fma(alpha.im, x.re, y.im - correction.im) + alpha.re * x.im};
+  else if constexpr (!wide_index && me.kind == matrix_kind::symmetric)
+    return plus(plain_step::add<T, false>(y, x, alpha), negated(correction));
+  else
+    return plain_step::add<T, false>(plus(y, negated(correction)), x, alpha);
+}
+
+template <member me, class T>
+requires is_complex<T>
+static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, unaligned<T> *y) {
+  using S = element_register<T>;
+  constexpr int group = 64 / sizeof(T);
+  constexpr part strict = strict_part(me);
+  constexpr bool is_skew = me.kind == matrix_kind::skew, is_hermitian = me.kind == matrix_kind::hermitian;
+  constexpr bool conjugates = me.conjugates(), mirror_conjugates = conjugates != is_hermitian;
+  using own_step = std::conditional_t<conjugates, conjugating<plain_step>, plain_step>;
+  const bool is_empty = row.begin >= row.end;
+  const S own_x = is_empty && !me.is_unit() ? S{} : load<S>(x + own);
+
+  if constexpr (!has_two_passes(me)) {
+    const S scaled_x = rounded_product<T>(own_x, alpha);
+    const auto mirrored = [](S value) { return mirror_conjugates ? conjugate<T>(value) : value; };
+    const auto entry = [=](S &sum, int64_t p, bool is_grouped) {
+      const index_t column = row.columns[p];
+      const bool inside = lies_in<strict>(column, own);
+      if (!inside && (me.is_unit() || column != own)) return;
+      const S value = load<S>(row.values + p), at = load<S>(x + column);
+      if (inside) {
+        const S old = load<S>(y + column);
+        store(y + column, is_grouped ? add_rounded_then_subtract<T, mirror_conjugates>(old, value, scaled_x)
+                                     : add_half_fused<T>(old, mirrored(value), scaled_x));
+      }
+      if constexpr (me.is_unit())
+        sum = own_step::template add<T, false>(sum, value, at);
+      else
+        sum = conjugates ? add_conjugate<T>(sum, value, at) : add_half_fused<T>(sum, at, value);
+    };
+    const S sum = walk_entries < me.is_unit() ? group : 0 > (row.begin, row.end, me.is_unit() ? own_x : S{}, entry);
+    add_own_sum<me>(alpha, to_element<T>(sum), is_empty, y[own]);
+  } else {
+    constexpr row_sum order = find(complex_product_orders, me, wide_index);
+    const S all = sum_row<order>(row.begin, row.end, row_terms<T, part::all, difference_step<conjugates>>{row, x, own});
+    constexpr bool subtracts = !is_skew && !me.is_unit(); // the correction is added to minus the sum of all
+    if constexpr (!subtracts) store(y + own, plain_step::add<T, false>(load<S>(y + own), all, to_register(alpha)));
+    if (is_skew && is_empty) return;
+    const auto entry = [=](S &sum, int64_t p, bool is_grouped) {
+      const index_t column = row.columns[p];
+      const bool inside = lies_in<strict>(column, own);
+      if (subtracts && !inside && column == own) return;
+      // What is fused: double complex numbers tell groups from single entries, in most kinds.
+      const bool fuses = is_skew ? is_grouped || me.is_single() : me.is_unit() ? !is_hermitian : is_grouped;
+      const S value = load<S>(row.values + p);
+      if (inside) {
+        const S w = factor<mirror_conjugates>(alpha, value, fuses), old = load<S>(y + column);
+        S fresh;
+        if constexpr (is_skew)
+          fresh = is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, -w, own_x),
+                                                                subtract_product<T, false>(old, w, own_x))
+                                                : subtract_product<T, false>(old, w, own_x);
+        else if (is_grouped)
+          fresh = add_rounded_then_subtract<T>(old, own_x, w);
+        else
+          fresh = me.is_unit() ? plain_step::add<T, false>(old, w, own_x) : add_half_fused<T>(old, own_x, w);
+        store(y + column, fresh);
+      } else if constexpr (subtracts) {
+        sum = own_step::template add<T, false>(sum, value, load<S>(x + column));
+      } else {
+        const S w = factor<conjugates>(alpha, value, fuses), at = load<S>(x + column);
+        sum = is_skew && !fuses ? plain_step::add<T, true>(sum, w, at) : plain_step::add<T, false>(sum, w, at);
+      }
+    };
+    const T rest = to_element<T>(walk_entries<group>(row.begin, row.end, subtracts ? -all : S{}, entry));
+    const T old = y[own];
+    if constexpr (is_skew)
+      y[own] = plus(old, negated(rest));
+    else if constexpr (me.is_unit())
+      y[own] = add_unit_term<me>(old, rest, alpha, to_element<T>(own_x));
+    else
+      y[own] = T{fma(alpha.im, rest.im, -fma(rest.re, alpha.re, -old.re)),
+                 fma(-alpha.im, rest.re, -(alpha.re * rest.im)) + old.im};
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH
