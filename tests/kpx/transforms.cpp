@@ -44,7 +44,7 @@ TYPED_TEST(transforms, of_complex_data) {
   using T = TypeParam;
   for (int n : lengths()) {
     SCOPED_TRACE(n);
-    const sample<T> x(n);
+    const sample<T> &x = sample_of<T>(n);
     std::vector<T> pairs(2 * n), re(n), im(n);
     for (int j = 0; j < n; ++j) pairs[2 * j] = x.re[j], pairs[2 * j + 1] = x.im[j];
 
@@ -84,7 +84,7 @@ TYPED_TEST(transforms, of_real_data) {
   using T = TypeParam;
   for (int n : lengths()) {
     SCOPED_TRACE(n);
-    const sample<T> x(n);
+    const sample<T> &x = sample_of<T>(n);
     owned_spec<T, kpx_data::real> s(n, KPX_SCALE_INV);
     char *work = s.work.data();
     const size_t half_size = n / 2 * 2 + 2;
