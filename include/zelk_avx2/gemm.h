@@ -153,7 +153,7 @@ struct zelk_gemm_kernel_info {
   void (*diag_hook)(zelk_gemm_matrix *panel, int64_t offset);
   zelk_gemm_multiplier *kernel, *diag_kernel;
   zelk_gemm_driver *driver;
-  zelk_gemm_small_path *small_path; /* needs no memory. Null where the drivers themselves can do without */
+  zelk_gemm_small_path *small_path; /* needs no memory */
   void (*tri_beta_scaler)(const zelk_gemm_matrix *c, const void *beta, const int64_t *offset);
   int (*tri_driver)(void *problem, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c, const int64_t *offset,
                     zelk_gemm_buffers *buffers, const zelk_gemm_kernel_info *info);

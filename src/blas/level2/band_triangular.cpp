@@ -35,9 +35,16 @@ static T with_sum(const triangular_operand<T> &a, int64_t j, T start, vector_vie
     return subtracts ? T{start.re - sum.re, start.im - sum.im} : plus(start, sum);
   } else {
     using step = std::conditional_t<subtracts, subtracted<plain_step>, plain_step>;
-    if (a.upper == subtracts)
-      return sum_row<folded_blocks<T>>(
-          0, rows, products_of<step>(in_a_row<T>{column + first}, at_steps<T>{x.from(first).first, x.inc}), start);
+    if (a.upper == subtracts) {
+      const in_a_row<T> rows_of_a{column + first};
+      const at_steps<T> rows_of_x{x.from(first).first, x.inc};
+      int64_t i = 0;
+      if constexpr (subtracts) { // Eight rows are taken away as a whole, or sums of zeros would end with another sign.
+        for (; i + 8 <= rows; i += 8)
+          start = start - sum_row<folded_blocks<T>>(i, i + 8, products_of(rows_of_a, rows_of_x), T(-0.0));
+      }
+      return sum_row<folded_blocks<T>>(i, rows, products_of<step>(rows_of_a, rows_of_x), start);
+    }
     return sum_row<rounded_by_8>( // the last row first
         0, rows, products_of<step>(at_steps<T>{column + end - 1, -1}, at_steps<T>{x.from(end - 1).first, -x.inc}),
         start);
