@@ -207,6 +207,19 @@ ZELK_INLINE void spread_rest(Sums &sums, int64_t i, int64_t end, const Terms &te
   std::memcpy(sums.at, each, sizeof each);
 }
 
+// Single entries, one after another. The sum comes by value: with its address in a lambda it would live in memory.
+template <sum_rest rest, class Terms>
+ZELK_INLINE typename Terms::S add_singly(typename Terms::S sum, int64_t i, int64_t end, const Terms &terms) {
+  for (int64_t j = i; j < end; ++j) {
+    const int64_t k = rest.last_first ? end - 1 - (j - i) : j;
+    if (rest.rounded == rest.all || (rest.rounded > 0 && k < i + rest.rounded))
+      terms.template add<true>(sum, k);
+    else
+      terms.template add<false>(sum, k);
+  }
+  return sum;
+}
+
 } // namespace detail
 
 // The sum of terms i to end - 1. They are an object with
@@ -236,26 +249,10 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
       sum = (start + ... + sums.template met<how.stages[last].meet, detail::numbers<Terms>>().at[0]);
     }
   }
-  auto add_rest = [&](S &to) {
-    const int64_t rounded_end = rest.rounded > 0 ? i + rest.rounded : i;
-    auto add = [&](int64_t k) {
-      if (rest.rounded == rest.all || (rest.rounded > 0 && k < rounded_end))
-        terms.template add<true>(to, k);
-      else
-        terms.template add<false>(to, k);
-    };
-    if constexpr (rest.last_first)
-      for (int64_t k = end - 1; k >= i; --k) add(k);
-    else
-      for (int64_t k = i; k < end; ++k) add(k);
-  };
-  if constexpr (rest.goes == rest_place::apart) {
-    S own{};
-    add_rest(own);
-    sum = own + sum;
-  } else {
-    add_rest(sum);
-  }
+  if constexpr (rest.goes == rest_place::apart)
+    sum = detail::add_singly<rest>(S{}, i, end, terms) + sum;
+  else
+    sum = detail::add_singly<rest>(sum, i, end, terms);
   return sum;
 }
 
