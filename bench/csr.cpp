@@ -1,6 +1,7 @@
 // Products and solves with CSR matrices beyond the caches, against reading as many bytes as must move.
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
+#include "rounding/products.h"
 #include "zelk_avx2/spblas.h"
 
 using namespace zelk;
@@ -11,7 +12,7 @@ static void product(benchmark::State &state, void(*kernel) ZELK_MVOUT_PAR_ARGS(I
   const band<I, T> a(state.range(0), base, state.range(1));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
   const I one = 1;
-  const T alpha = 1, beta = 0;
+  const T alpha = number<T>(1), beta{};
   race(
       state, a.bytes(),
       [&] {
@@ -25,7 +26,7 @@ template <class I, class T>
 static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, T), int base) {
   const band<I, T> a(state.range(0), base, state.range(1));
   auto x = buffer<T>(a.rows, 0);
-  const T alpha = 1;
+  const T alpha = number<T>(1);
   race(
       state, a.bytes(),
       [&] {
@@ -35,11 +36,7 @@ static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, 
 }
 
 template <class Run, class Kernel> static void add(const std::string &name, Run run, Kernel kernel, int base) {
-  benchmark::RegisterBenchmark(name.c_str(), run, kernel, base)
-      ->ArgNames({"length", "mixed"})
-      ->ArgsProduct({{5, 12, 30}, {0, 1}})
-      ->UseManualTime()
-      ->Iterations(8);
+  add_race(name, 8, run, kernel, base)->ArgNames({"length", "mixed"})->ArgsProduct({{5, 12, 30}, {0, 1}});
 }
 
 #define ADD(run, T, name, form)                                                                                        \
@@ -59,5 +56,21 @@ template <class Run, class Kernel> static void add(const std::string &name, Run 
   ADD(solve, double, dcsr0ntlnc, __svout_seq)
   ADD(solve, float, scsr0ntlnc, __svout_seq)
   ADD(solve, double, dcsr0ttlnc, __svout_seq)
+  ADD(product, zelk_complex_double, zcsr0ng__c, __mvout_par)
+  ADD(product, zelk_complex_double, zcsr1ng__f, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr0ng__c, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr1ng__f, __mvout_par)
+  ADD(product, zelk_complex_double, zcsr0ntlnc, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr0ntlnc, __mvout_par)
+  ADD(product, zelk_complex_double, zcsr1tg__f, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr1tg__f, __mvout_par)
+  ADD(product, zelk_complex_double, zcsr0nslnc, __mvout_par)
+  ADD(product, zelk_complex_double, zcsr0nhlnc, __mvout_par)
+  ADD(product, zelk_complex_double, zcsr1nhluf, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr0nhlnc, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr1nhluf, __mvout_par)
+  ADD(solve, zelk_complex_double, zcsr0ntlnc, __svout_seq)
+  ADD(solve, zelk_complex_float, ccsr0ntlnc, __svout_seq)
+  ADD(solve, zelk_complex_double, zcsr0ttlnc, __svout_seq)
   return true;
 }();

@@ -153,7 +153,7 @@ struct zelk_gemm_kernel_info {
   void (*diag_hook)(zelk_gemm_matrix *panel, int64_t offset);
   zelk_gemm_multiplier *kernel, *diag_kernel;
   zelk_gemm_driver *driver;
-  zelk_gemm_small_path *small_path; /* needs no memory. Null where the drivers themselves can do without */
+  zelk_gemm_small_path *small_path; /* needs no memory */
   void (*tri_beta_scaler)(const zelk_gemm_matrix *c, const void *beta, const int64_t *offset);
   int (*tri_driver)(void *problem, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c, const int64_t *offset,
                     zelk_gemm_buffers *buffers, const zelk_gemm_kernel_info *info);
@@ -253,6 +253,14 @@ ZELK_EXPORT void zelk_blas_avx2_xzgemmger ZELK_GEMMGER_ARGS(zelk_complex_double)
  * exact. Letters other than N, T and C leave C as it is. */
 ZELK_EXPORT void zelk_blas_avx2_xcgemm3m ZELK_GEMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemm3m ZELK_GEMM_ARGS(zelk_complex_double);
+
+/* A real A with complex B and C. */
+#define ZELK_GEMM_MIXED_ARGS(R, T)                                                                                     \
+  (const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,       \
+   const R *a, const int64_t *lda, const T *b, const int64_t *ldb, const T *beta, T *c, const int64_t *ldc)
+
+ZELK_EXPORT void zelk_blas_avx2_xscgemm ZELK_GEMM_MIXED_ARGS(float, zelk_complex_float);
+ZELK_EXPORT void zelk_blas_avx2_xdzgemm ZELK_GEMM_MIXED_ARGS(double, zelk_complex_double);
 
 /* ---- operands that are kept for several products ---- */
 

@@ -104,7 +104,8 @@ ZELK_CSR_COMPLEX_ROW_PRODUCTS(ZELK_MVOUT_PAR)
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, ns)
 ZELK_CSR_REAL_SPREAD_PRODUCTS(ZELK_MVOUT_PAR)
 /* With one triangle standing for both, c and t only conjugate: the c of a skew-symmetric matrix gives conj(A), which is
- * minus its conjugate transpose. The diagonal of a Hermitian matrix counts with its imaginary part. */
+ * minus its conjugate transpose. The diagonal of a Hermitian matrix counts with its imaginary part. tg and cg round by
+ * the average length of the call's own rows. */
 #define ZELK_CSR_COMPLEX_SPREAD_PRODUCTS(MEMBER)                                                                       \
   ZELK_SPBLAS_COMPLEX(MEMBER, csr, tg__)                                                                               \
   ZELK_SPBLAS_COMPLEX(MEMBER, csr, cg__)                                                                               \
@@ -171,6 +172,8 @@ ZELK_SPBLAS_BOTH(dcsrsymmvs, ZELK_CSRSYMMVS_ARGS, double)
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, csr, tt)
 ZELK_CSR_REAL_SOLVES(ZELK_SVOUT_SEQ)
 ZELK_CSR_REAL_SOLVES(ZELK_SMOUT_PAR)
+/* With 64-bit integers, lower triangles for many vectors round the last columns of a call, fewer than four, in another
+ * way: how columns are split among threads shows in the last bits. */
 #define ZELK_CSR_COMPLEX_SOLVES(MEMBER)                                                                                \
   ZELK_SPBLAS_COMPLEX(MEMBER, csr, nd_n)                                                                               \
   ZELK_SPBLAS_COMPLEX(MEMBER, csr, cd_n)                                                                               \

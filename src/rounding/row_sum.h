@@ -207,20 +207,17 @@ ZELK_INLINE void spread_rest(Sums &sums, int64_t i, int64_t end, const Terms &te
   std::memcpy(sums.at, each, sizeof each);
 }
 
-// Single entries, all into one sum.
-template <sum_rest rest, class S, class Terms>
-ZELK_INLINE void add_rest(S &to, int64_t i, int64_t end, const Terms &terms) {
-  const int64_t rounded_end = rest.rounded > 0 ? i + rest.rounded : i;
-  const auto add = [&](int64_t k) __attribute__((always_inline)) {
-    if (rest.rounded == rest.all || (rest.rounded > 0 && k < rounded_end))
-      terms.template add<true>(to, k);
+// Single entries, one after another. The sum comes by value: with its address in a lambda it would live in memory.
+template <sum_rest rest, class Terms>
+ZELK_INLINE typename Terms::S add_singly(typename Terms::S sum, int64_t i, int64_t end, const Terms &terms) {
+  for (int64_t j = i; j < end; ++j) {
+    const int64_t k = rest.last_first ? end - 1 - (j - i) : j;
+    if (rest.rounded == rest.all || (rest.rounded > 0 && k < i + rest.rounded))
+      terms.template add<true>(sum, k);
     else
-      terms.template add<false>(to, k);
-  };
-  if constexpr (rest.last_first)
-    for (int64_t k = end - 1; k >= i; --k) add(k);
-  else
-    for (int64_t k = i; k < end; ++k) add(k);
+      terms.template add<false>(sum, k);
+  }
+  return sum;
 }
 
 } // namespace detail
@@ -228,7 +225,6 @@ ZELK_INLINE void add_rest(S &to, int64_t i, int64_t end, const Terms &terms) {
 // The sum of terms i to end - 1. They are an object with
 //     add<rounded>(sum, i)     adds terms i, i + 1 ... to the lanes of a register, or term i to an S
 //     S, packed                a sum; whether registers hold several of them
-//     inlines_rest             if it is there, sums stay in registers for the single entries, too, at the cost of code
 // With a `start`, the result begins with it: the sum of the stages is added onto it, and the single entries follow.
 template <row_sum how, class Terms, class... Start>
 ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms, Start... start) {
@@ -253,14 +249,10 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
       sum = (start + ... + sums.template met<how.stages[last].meet, detail::numbers<Terms>>().at[0]);
     }
   }
-  S own{};
-  S &to = rest.goes == rest_place::apart ? own : sum;
-  const auto add_rest = [&] { detail::add_rest<rest>(to, i, end, terms); }; // in a function of its own, if it is large
-  if constexpr (requires { Terms::inlines_rest; })
-    detail::add_rest<rest>(to, i, end, terms);
+  if constexpr (rest.goes == rest_place::apart)
+    sum = detail::add_singly<rest>(S{}, i, end, terms) + sum;
   else
-    add_rest();
-  if constexpr (rest.goes == rest_place::apart) sum = own + sum;
+    sum = detail::add_singly<rest>(sum, i, end, terms);
   return sum;
 }
 

@@ -177,6 +177,13 @@ template <class T, bool conjugates = false, register_type V> ZELK_INLINE V add_r
   }
 }
 
+// Adds a·x as add_half_fused(), the real part of x fused, or conj(a)·x as add_conjugate().
+template <bool conjugates> struct split_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    return conjugates ? add_conjugate<T>(sum, a, x) : add_half_fused<T>(sum, x, a);
+  }
+};
+
 // Subtracts a·x: the imaginary part as a whole. The real part takes two fused steps, with the imaginary parts' product
 // first or last.
 template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product(V sum, V a, V x) {

@@ -55,12 +55,4 @@ template <class Sum, class Add> struct single_terms {
 };
 template <class S, class Add> ZELK_INLINE single_terms<S, Add> one_at_a_time(const Add &add) { return {add}; }
 
-// The same for short rows of large sums.
-template <class Sum, class Add> struct inlined_terms : single_terms<Sum, Add> {
-  static constexpr bool inlines_rest = true;
-};
-template <class S, class Add> ZELK_INLINE inlined_terms<S, Add> one_at_a_time_inlined(const Add &add) {
-  return {{add}};
-}
-
 } // namespace zelk

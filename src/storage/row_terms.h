@@ -80,7 +80,7 @@ template <class T, part which, class Step = plain_step> struct row_terms {
 // first column of `x` on. x.at points to the row of stored column 0.
 template <class V, part which, class T, layout order, class Step = plain_step> struct column_terms {
   using S = V;
-  static constexpr bool packed = false, inlines_rest = true;
+  static constexpr bool packed = false;
   csr_row<T> row;
   dense_columns<const T, order> x;
   index_t diagonal;

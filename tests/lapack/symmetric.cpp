@@ -2,10 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <complex>
-#include <functional>
 #include <limits>
 
+#include "tests/lapack/wide.h"
 #include "tests/support/elements.h"
 #include "tests/support/guarded.h"
 #include "tests/support/matrix.h"
@@ -14,31 +13,7 @@
 using namespace zelk;
 using namespace zelk::test;
 
-using wide = std::complex<long double>;
 namespace {
-
-template <class T> wide wide_of(T x) {
-  if constexpr (is_complex<T>)
-    return {x.re, x.im};
-  else
-    return x;
-}
-template <class T> double precision() { return std::numeric_limits<real_of<T>>::epsilon(); }
-
-struct wide_matrix {
-  int64_t n;
-  std::vector<wide> x;
-  explicit wide_matrix(int64_t n) : n(n), x(n * n) {}
-  wide &operator()(int64_t i, int64_t j) { return x[i + j * n]; }
-  long double distance(const wide_matrix &other) const {
-    long double most = 0;
-    for (size_t i = 0; i < x.size(); ++i) {
-      const long double d = std::abs(x[i] - other.x[i]);
-      if (!(d <= most)) most = d; // a NaN, too
-    }
-    return most;
-  }
-};
 
 template <class T> using potrf_function = void ZELK_POTRF_ARGS(T);
 template <class T> struct potrf_of;

@@ -17,7 +17,7 @@ template <class T, class V, class Work> void expect_alike(const char *name, cons
     T got[width], want[width];
     store(got, work(T{}, load<V>(&all[0]), load<V>(&all[width]), load<V>(&all[2 * width])));
     for (int i = 0; i < width; ++i) want[i] = work(T{}, all[i], all[width + i], all[2 * width + i]);
-    ASSERT_EQ(std::memcmp(got, want, sizeof got), 0)
+    ASSERT_TRUE(same_bits(got, want, width))
         << name << (is_complex<T> ? ", complex, " : ", real, ") << width << " elements of " << sizeof(T) << " bytes";
   }
 }

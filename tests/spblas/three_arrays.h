@@ -27,14 +27,15 @@ template <class T> struct three_arrays {
     a.indices.resize(a.pointers[rows] - base);
     return a;
   }
-  bool operator==(const three_arrays &other) const {
-    return same_bits(values.values(), other.values.values()) && same_bits(indices.values(), other.indices.values()) &&
-           same_bits(pointers.values(), other.pointers.values());
+  testing::AssertionResult operator==(const three_arrays &other) const {
+    return both(both(same_bits(pointers.values(), other.pointers.values()),
+                     same_bits(indices.values(), other.indices.values())),
+                same_bits(values.values(), other.values.values()));
   }
 };
 
-template <class T> bool same(const sparse_matrix<T> &a, const sparse_matrix<T> &b) {
-  return same_bits(a.values, b.values) && a.indices == b.indices && a.pointers == b.pointers;
+template <class T> testing::AssertionResult same(const sparse_matrix<T> &a, const sparse_matrix<T> &b) {
+  return both(both(same_bits(a.pointers, b.pointers), same_bits(a.indices, b.indices)), same_bits(a.values, b.values));
 }
 
 // A matrix from its entries as they shall lie, (row, column) from 0; values 1, 2, 3 ...

@@ -15,8 +15,10 @@ template <class T> struct dense_matrix {
   dense_matrix(int64_t rows, int64_t cols) : rows(rows), cols(cols), elements(size_t(rows) * cols) {}
   T &operator()(int64_t i, int64_t j) { return elements[size_t(i) * cols + j]; }
   const T &operator()(int64_t i, int64_t j) const { return elements[size_t(i) * cols + j]; }
-  bool operator==(const dense_matrix &other) const {
-    return rows == other.rows && cols == other.cols && same_bits(elements, other.elements);
+  testing::AssertionResult operator==(const dense_matrix &other) const {
+    if (rows == other.rows && cols == other.cols) return same_bits(elements, other.elements);
+    return testing::AssertionFailure() << rows << " by " << cols << " instead of " << other.rows << " by "
+                                       << other.cols;
   }
 };
 

@@ -3,11 +3,11 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <limits>
 #include <vector>
 
 #include "simd/element.h"
+#include "tests/support/bits.h"
 
 namespace zelk::test {
 
@@ -55,12 +55,6 @@ template <class T> std::vector<T> rough_numbers(size_t n, uint64_t seed = 1) {
 // For what must not be read.
 template <class T> std::vector<T> nans(size_t n) {
   return std::vector<T>(n, make<T>([] { return std::numeric_limits<real_of<T>>::quiet_NaN(); }));
-}
-
-// Equal to the last bit; NaNs are equal to each other only with the same bits.
-template <class T> bool same_bits(const T &a, const T &b) { return std::memcmp(&a, &b, sizeof(T)) == 0; }
-template <class T> bool same_bits(const std::vector<T> &a, const std::vector<T> &b) {
-  return a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0);
 }
 
 } // namespace zelk::test

@@ -1,4 +1,4 @@
-// The walk of a product through its blocks, and what becomes of it without memory.
+// The walk of a product through its blocks.
 #pragma once
 
 #include <algorithm>
@@ -9,21 +9,6 @@ namespace zelk {
 
 // The largest block that begins at `start`.
 inline int64_t clipped(int64_t start, int64_t block, int64_t extent) { return std::min(block, extent - start); }
-
-// Runs work() on panels of one strip each, which lie on the stack. The blocks of the depth stay as they are, and with
-// them all results.
-template <class T, class Work>
-[[gnu::noinline]] void with_panels_on_stack(zelk_gemm_buffers &buffers, const Work &work) {
-  constexpr int64_t mr = gemm_tile<T>::rows, nr = gemm_tile<T>::cols;
-  constexpr int64_t deepest = 384 * 28 * 4 / sizeof(T) / (mr + nr); // what a triangle of singles needs
-  alignas(64) char memory[deepest * (mr + nr) * sizeof(T)];
-  buffers.m_block = mr;
-  buffers.n_block = nr;
-  buffers.k_block = std::min(buffers.k_block, deepest);
-  buffers.a_panel.base = memory;
-  buffers.b_panel.base = memory + deepest * mr * sizeof(T);
-  work();
-}
 
 // One product on its way through the blocks. Rows of the first operand are named r, depths p, columns j.
 template <class T> struct blocked_product {

@@ -22,7 +22,7 @@ template <class T> static bool apply_beta(gemm_problem<T> &problem, zelk_gemm_ma
   return !ends_here;
 }
 
-// False when there is no memory, but a small path that does without.
+// False when there is no memory: the small path does without.
 template <class T> static bool multiply(gemm_problem<T> &problem, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                                         const zelk_gemm_matrix *c, int64_t diagonal, const zelk_gemm_buffers *buffers,
                                         const zelk_gemm_kernel_info *info, const char *name) {
@@ -35,11 +35,7 @@ template <class T> static bool multiply(gemm_problem<T> &problem, const zelk_gem
     gemm_initialize_buffers(sizeof(T), a, &columns, &info->blk, &work.buffers);
   }
   work.buffers.allocate(&work.buffers);
-  if (zelk_serv_check_ptr_and_warn(work.buffers.allocation, name)) {
-    if (info->small_path) return false;
-    with_panels_on_stack<T>(work.buffers, [&] { work.run(); });
-    return true;
-  }
+  if (zelk_serv_check_ptr_and_warn(work.buffers.allocation, name)) return false;
   work.run();
   work.buffers.release(&work.buffers);
   return true;

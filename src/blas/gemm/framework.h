@@ -63,7 +63,7 @@ template <class T> int gemm_driver_v4 ZELK_GEMM_DRIVER_ARGS;
   (void *problem_record, zelk_gemm_matrix *a, zelk_gemm_matrix *b, zelk_gemm_matrix *c, const int64_t *offset,         \
    zelk_gemm_buffers *buffers, const zelk_gemm_kernel_info *info)
 
-// The same two for one triangle of C. They return 2 when there is no memory, but a small path: the problem's beta is
+// The same two for one triangle of C. They return 2 when there is no memory: the problem's beta is
 // what is still to be applied then.
 template <class T> int gemm_triangle_driver ZELK_GEMM_TRIANGLE_DRIVER_ARGS;
 template <class T> int gemm_triangle_driver_v4 ZELK_GEMM_TRIANGLE_DRIVER_ARGS;

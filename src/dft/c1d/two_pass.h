@@ -10,12 +10,21 @@
 
 namespace zelk::dft {
 
+// Passes jump from row to row, which the processor doesn't foresee. So each asks for what the next one moves, `radix`
+// registers at a time; null where the caches hold it already.
+template <class T, int radix> ZELK_INLINE void fetch(const T *&p) {
+  if (!p) return;
+  for (int i = 0; i < radix / 2; ++i) _mm_prefetch(p + 64 / sizeof(T) * i, _MM_HINT_T0);
+  p += radix * full_lanes<T>;
+}
+
 template <class T, int first, int last, kpx_dir dir>
-__attribute__((noinline)) static void first_pass(const T *in, T *rows) {
+__attribute__((noinline)) static void first_pass(const T *in, T *rows, const T *ahead) {
   using V = reg<T>;
   constexpr int width = abreast<T>;
   for (int next = 0; next < last; next += width) {
     const int column = std::min(next, last - width); // the last ones may come twice
+    fetch<T, first>(ahead);
     const T *const from = in + 2 * column;
     T *const to = rows + 2 * first * column;
     V results[first];
@@ -39,11 +48,12 @@ __attribute__((noinline)) static void first_pass(const T *in, T *rows) {
 }
 
 template <class T, int first, int last, kpx_dir dir>
-__attribute__((noinline)) static void last_pass(const T *rows, T *out, const T *twiddles) {
+__attribute__((noinline)) static void last_pass(const T *rows, T *out, const T *twiddles, const T *ahead) {
   using V = reg<T>;
   constexpr int width = abreast<T>;
   static_assert(first % width == 0);
   for (int column = 0; column < first; column += width, twiddles += 4 * width * (last - 1)) {
+    fetch<T, last>(ahead);
     const T *const from = rows + 2 * column;
     T *const to = out + 2 * column;
     run_network<last, dir>(
@@ -62,9 +72,11 @@ __attribute__((noinline)) static void last_pass(const T *rows, T *out, const T *
 template <class T, int first, int last, kpx_dir dir>
 static void two_passes(const T *in, T *out, const fixed_layout &layout, int64_t count, const T *twiddles) {
   alignas(64) T rows[2 * first * last];
+  const bool far = count * int64_t(sizeof rows) > 2 << 20;
   for (; count > 0; --count, in += 2 * layout.in_distance, out += 2 * layout.out_distance) {
-    first_pass<T, first, last, dir>(in, rows);
-    last_pass<T, first, last, dir>(rows, out, twiddles);
+    const T *const next = in + 2 * layout.in_distance;
+    first_pass<T, first, last, dir>(in, rows, far && in != out ? out : nullptr);
+    last_pass<T, first, last, dir>(rows, out, twiddles, far && count > 1 ? next : nullptr);
   }
 }
 

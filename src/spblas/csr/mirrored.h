@@ -81,6 +81,14 @@ constexpr bool has_two_passes(member m) {
   return m.kind == matrix_kind::skew || (m.base == 0 && (m.is_unit() || !is_plain));
 }
 
+// In two passes, whether alpha is in what is taken away again, and whether an entry's product with it is fused: in most
+// kinds that depends on whether the entry stands in a whole group.
+constexpr bool has_factor_in_surplus(member m) { return m.kind == matrix_kind::skew || m.is_unit(); }
+constexpr bool fuses_factor(member m, bool is_grouped) {
+  if (m.kind == matrix_kind::skew) return is_grouped || m.is_single();
+  return m.is_unit() ? m.kind != matrix_kind::hermitian : is_grouped;
+}
+
 // y += alpha·s for a row that is walked once. Unit diagonals round all products of the real part.
 template <member me, class T> ZELK_INLINE void add_own_sum(T alpha, T s, bool is_empty, unaligned<T> &to) {
   const T y = to;
@@ -104,71 +112,96 @@ template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T a
     return plain_step::add<T, false>(plus(y, negated(correction)), x, alpha);
 }
 
+// Entries that are walked at once, and rounded in a way of their own.
+template <class T> inline constexpr int mirror_group = 64 / sizeof(T);
+
+// store(y, update(y, value, is_grouped)) for the elements of y that a row's entries are mirrored to. Returns whether
+// the row holds anything else.
+template <member me, class T, class Update>
+ZELK_INLINE bool update_mirrors(const csr_row<T> &row, index_t own, unaligned<T> *y, const Update &update) {
+  using S = element_register<T>;
+  bool has_others = false;
+  const auto entry = [&](int64_t p, bool is_grouped) {
+    const index_t column = row.columns[p];
+    if (lies_in<strict_part(me)>(column, own))
+      store(y + column, update(load<S>(y + column), load<S>(row.values + p), is_grouped));
+    else
+      has_others |= has_factor_in_surplus(me) || column != own;
+  };
+  constexpr int64_t group = mirror_group<T>;
+  int64_t p = row.begin;
+  for (const int64_t grouped = row.end - (row.end - row.begin) % group; p < grouped; ++p) entry(p, true);
+  for (; p < row.end; ++p) entry(p, false);
+  return has_others;
+}
+
+// What a row's sum has too much, added to `start`. In most matrices it is the diagonal, if anything.
+template <member me, class T> __attribute__((noinline)) static element_register<T>
+add_surplus(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, element_register<T> start) {
+  using S = element_register<T>;
+  return walk_entries<mirror_group<T>>(row.begin, row.end, start, [=](S &sum, int64_t p, bool is_grouped) {
+    const index_t column = row.columns[p];
+    if (lies_in<strict_part(me)>(column, own)) return;
+    const S value = load<S>(row.values + p);
+    if constexpr (has_factor_in_surplus(me)) {
+      const bool fuses = fuses_factor(me, is_grouped);
+      const S a = factor<me.conjugates()>(alpha, value, fuses), at = load<S>(x + column);
+      sum = fuses || me.kind != matrix_kind::skew ? plain_step::add<T, false>(sum, a, at)
+                                                  : plain_step::add<T, true>(sum, a, at);
+    } else if (column != own) {
+      sum = lane_step<me>::template add<T, false>(sum, value, load<S>(x + column));
+    }
+  });
+}
+
 template <member me, class T>
 requires is_complex<T>
 static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, unaligned<T> *y) {
   using S = element_register<T>;
-  constexpr int group = 64 / sizeof(T);
-  constexpr part strict = strict_part(me);
-  constexpr bool is_skew = me.kind == matrix_kind::skew, is_hermitian = me.kind == matrix_kind::hermitian;
-  constexpr bool conjugates = me.conjugates(), mirror_conjugates = conjugates != is_hermitian;
-  using own_step = std::conditional_t<conjugates, conjugating<plain_step>, plain_step>;
+  constexpr bool is_skew = me.kind == matrix_kind::skew, conjugates = me.conjugates();
+  constexpr bool mirror_conjugates = conjugates != (me.kind == matrix_kind::hermitian);
   const bool is_empty = row.begin >= row.end;
   const S own_x = is_empty && !me.is_unit() ? S{} : load<S>(x + own);
 
   if constexpr (!has_two_passes(me)) {
     const S scaled_x = rounded_product<T>(own_x, alpha);
-    const auto mirrored = [](S value) { return mirror_conjugates ? conjugate<T>(value) : value; };
     const auto entry = [=](S &sum, int64_t p, bool is_grouped) {
       const index_t column = row.columns[p];
-      const bool inside = lies_in<strict>(column, own);
-      if (!inside && (me.is_unit() || column != own)) return;
+      if (!lies_in<read_part(me)>(column, own)) return;
       const S value = load<S>(row.values + p), at = load<S>(x + column);
-      if (inside) {
+      if (column != own) {
         const S old = load<S>(y + column);
-        store(y + column, is_grouped ? add_rounded_then_subtract<T, mirror_conjugates>(old, value, scaled_x)
-                                     : add_half_fused<T>(old, mirrored(value), scaled_x));
+        store(y + column, is_grouped
+                              ? add_rounded_then_subtract<T, mirror_conjugates>(old, value, scaled_x)
+                              : add_half_fused<T>(old, mirror_conjugates ? conjugate<T>(value) : value, scaled_x));
       }
-      if constexpr (me.is_unit())
-        sum = own_step::template add<T, false>(sum, value, at);
-      else
-        sum = conjugates ? add_conjugate<T>(sum, value, at) : add_half_fused<T>(sum, at, value);
+      using step = std::conditional_t<me.is_unit(), lane_step<me>, split_step<conjugates>>;
+      sum = step::template add<T, false>(sum, value, at);
     };
-    const S sum = walk_entries < me.is_unit() ? group : 0 > (row.begin, row.end, me.is_unit() ? own_x : S{}, entry);
+    constexpr int group = me.is_unit() ? mirror_group<T> : 0;
+    const S sum = walk_entries<group>(row.begin, row.end, me.is_unit() ? own_x : S{}, entry);
     add_own_sum<me>(alpha, to_element<T>(sum), is_empty, y[own]);
   } else {
     constexpr row_sum order = find(complex_product_orders, me, wide_index);
     const S all = sum_row<order>(row.begin, row.end, row_terms<T, part::all, difference_step<conjugates>>{row, x, own});
-    constexpr bool subtracts = !is_skew && !me.is_unit(); // the correction is added to minus the sum of all
-    if constexpr (!subtracts) store(y + own, plain_step::add<T, false>(load<S>(y + own), all, to_register(alpha)));
+    if constexpr (has_factor_in_surplus(me))
+      store(y + own, plain_step::add<T, false>(load<S>(y + own), all, to_register(alpha)));
     if (is_skew && is_empty) return;
-    const auto entry = [=](S &sum, int64_t p, bool is_grouped) {
-      const index_t column = row.columns[p];
-      const bool inside = lies_in<strict>(column, own);
-      if (subtracts && !inside && column == own) return;
-      // What is fused: double complex numbers tell groups from single entries, in most kinds.
-      const bool fuses = is_skew ? is_grouped || me.is_single() : me.is_unit() ? !is_hermitian : is_grouped;
-      const S value = load<S>(row.values + p);
-      if (inside) {
-        const S w = factor<mirror_conjugates>(alpha, value, fuses), old = load<S>(y + column);
-        S fresh;
-        if constexpr (is_skew)
-          fresh = is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, -w, own_x),
-                                                                subtract_product<T, false>(old, w, own_x))
-                                                : subtract_product<T, false>(old, w, own_x);
-        else if (is_grouped)
-          fresh = add_rounded_then_subtract<T>(old, own_x, w);
-        else
-          fresh = me.is_unit() ? plain_step::add<T, false>(old, w, own_x) : add_half_fused<T>(old, own_x, w);
-        store(y + column, fresh);
-      } else if constexpr (subtracts) {
-        sum = own_step::template add<T, false>(sum, value, load<S>(x + column));
+    const bool has_others = update_mirrors<me>(row, own, y, [=](S old, S value, bool is_grouped) {
+      const S a = factor<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
+      if constexpr (is_skew) {
+        const S fresh = subtract_product<T, false>(old, a, own_x);
+        return is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, -a, own_x), fresh) : fresh;
       } else {
-        const S w = factor<conjugates>(alpha, value, fuses), at = load<S>(x + column);
-        sum = is_skew && !fuses ? plain_step::add<T, true>(sum, w, at) : plain_step::add<T, false>(sum, w, at);
+        if (is_grouped) return add_rounded_then_subtract<T>(old, own_x, a);
+        return me.is_unit() ? plain_step::add<T, false>(old, a, own_x) : add_half_fused<T>(old, own_x, a);
       }
-    };
-    const T rest = to_element<T>(walk_entries<group>(row.begin, row.end, subtracts ? -all : S{}, entry));
+    });
+    // Without alpha the surplus is added to minus the sum.
+    const S start = has_factor_in_surplus(me) ? S{} : -all;
+    // Groups that add nothing still make a positive zero of a negative one.
+    const S none = row.end - row.begin >= mirror_group<T> ? start + S{} : start;
+    const T rest = to_element<T>(has_others ? add_surplus<me>(row, own, alpha, x, start) : none);
     const T old = y[own];
     if constexpr (is_skew)
       y[own] = plus(old, negated(rest));

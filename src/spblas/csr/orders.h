@@ -2,6 +2,7 @@
 #pragma once
 
 #include "rounding/orders.h"
+#include "rounding/steps.h"
 #include "simd/width.h"
 #include "storage/member.h"
 
@@ -106,5 +107,8 @@ inline constexpr table_entry<row_sum> complex_solve_many_orders[] = {
     {".tun", {by_4, quarters_16_4, by_32_8_4, quarters_16_4}, {by_4, quarters_16_4, by_32_8_4, quarters_16_4}},
     {".tuu", {by_4, by_4, by_32_8_4, by_4}, {by_4, by_4, by_32_8_4, by_32_8_4}},
 };
+
+// How the products of a triangle, plain or conjugated, join its sums: where lanes take them, all fused.
+template <member me> using lane_step = std::conditional_t<me.conjugates(), conjugating<plain_step>, plain_step>;
 
 } // namespace zelk

@@ -13,10 +13,8 @@ template <member me> inline constexpr bool picks = picks_order(me, wide_index);
 template <member me> inline constexpr part used_part = me.kind == matrix_kind::general ? part::all : read_part(me);
 
 // How a product joins its row's sum.
-template <member me> using step =
-    std::conditional_t<!me.is_complex(), plain_step,
-                       std::conditional_t<me.kind == matrix_kind::general, difference_step<me.conjugates()>,
-                                          std::conditional_t<me.conjugates(), conjugating<plain_step>, plain_step>>>;
+template <member me> using step = std::conditional_t<me.is_complex() && me.kind == matrix_kind::general,
+                                                     difference_step<me.conjugates()>, lane_step<me>>;
 
 // Which of the two is fused onto the other: the scaled sum or the scaled y.
 template <member me, class T, class V> ZELK_INLINE void put(vector_scaling<T> scale, V sum, T *y) {

@@ -50,13 +50,6 @@ template <member me, solution how, class T> struct divisor {
 
 // ---- how a product joins a sum ----
 
-template <member me> using lane_step = std::conditional_t<me.conjugates(), conjugating<plain_step>, plain_step>;
-// Two of its four products are rounded.
-template <bool conjugates> struct split_step {
-  template <class T, bool, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    return conjugates ? add_conjugate<T>(sum, a, x) : add_half_fused<T>(sum, x, a);
-  }
-};
 // One step for the lanes, another for the single entries behind them: those that the order calls rounded.
 template <class Lanes, class Single> struct step_by_place {
   template <class T, bool is_single, class V> static ZELK_INLINE V add(V sum, V a, V x) {

@@ -76,7 +76,7 @@ static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_
           return plain_step::add<T, false>(sum.of[r], a, x);
         });
       };
-      const auto terms = one_at_a_time_inlined<S>(add);
+      const auto terms = one_at_a_time<S>(add);
       S sum;
       if constexpr (!is_unit)
         sum = sum_row<one_by_one>(row.begin, row.end, terms);

@@ -31,7 +31,7 @@ whole_row(const mm_product<T, order> &p, const csr_row<T> &row, index_t own, int
       return rounded ? plain_step::add<T, true>(sum.of[r], a, x) : plain_step::add<T, false>(sum.of[r], a, x);
     });
   };
-  return sum_row<whole_order<T>>(row.begin, row.end, one_at_a_time_inlined<abreast<V, n>>(add),
+  return sum_row<whole_order<T>>(row.begin, row.end, one_at_a_time<abreast<V, n>>(add),
                                  p.scaled_c(own, j, none));
 }
 
@@ -72,7 +72,7 @@ static void multiply_triangle(int64_t m, const mm_product<T, order> p, diagonal_
                       sum = plain_step::add<T, false>(sum, p.template scaled_back<V>(row.value(k)),
                                                       p.template load_b<V>(column, j, r));
                     };
-                    rest = sum_row<outside_order<T>>(row.begin, row.end, one_at_a_time_inlined<V>(add));
+                    rest = sum_row<outside_order<T>>(row.begin, row.end, one_at_a_time<V>(add));
                   }
                   return is_unit ? add_unit(sums.of[r], rest, p.alpha, p.template load_b<V>(own, j, r))
                                  : sums.of[r] - rest;
@@ -112,7 +112,7 @@ static void multiply_skew(int64_t m, const mm_product<T, order> p, diagonal_side
                       return subtract_product<T, false>(p.template load_c<V>(column, j, r), a, own_b.of[r]);
                     }));
       };
-      const S rest = sum_row<skew_order<T>>(row.begin, row.end, one_at_a_time_inlined<S>(add));
+      const S rest = sum_row<skew_order<T>>(row.begin, row.end, one_at_a_time<S>(add));
       p.store_c(own, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
                   return p.template load_c<V>(own, j, r) - rest.of[r];
                 }));

@@ -281,11 +281,12 @@ template <class T> struct described {
 TYPED_TEST(framework, loop_orders) {
   using T = TypeParam;
   const T alpha = number<T>(2, 1);
-  for (int variant : {2, 16, 32}) {
-    for (int order : {4, 8, 32, 64, 128}) {
-      for (const T &beta : {number<T>(0), number<T>(1), number<T>(-1, 2)}) {
-        operands<T> x("TN", 50, 1536 / sizeof(T) + 30, 400, wholes<T>());
-        const std::vector<T> want = x.expected(alpha, beta);
+  for (const T &beta : {number<T>(0), number<T>(1), number<T>(-1, 2)}) {
+    operands<T> x("TN", 50, 1536 / sizeof(T) + 30, 400, wholes<T>());
+    const std::vector<T> want = x.expected(alpha, beta), old = x.c.values();
+    for (int variant : {2, 16, 32}) {
+      for (int order : {4, 8, 32, 64, 128}) {
+        std::copy(old.begin(), old.end(), x.c.data());
         described<T> call(x, alpha, beta, variant);
         call.info.blk.loop_order = order;
         EXPECT_EQ(call.info.driver(&call.problem, &call.a, &call.b, &call.c, nullptr, &call.info), 0);

@@ -120,10 +120,9 @@ TYPED_TEST(products, reproducible_bits) {
                           part.a + (part.a_plain() ? i : i * part.lda), &part.lda,
                           part.b + (part.b_plain() ? j * part.ldb : j), &part.ldb, &beta, part.c + i + j * part.ldc,
                           &part.ldc);
-        bool same = true;
         for (int64_t q = j; q < whole.n; ++q)
-          same &= std::memcmp(part.c + i + q * part.ldc, whole.c + i + q * whole.ldc, m * sizeof(T)) == 0;
-        EXPECT_TRUE(same) << letters << " " << m << " " << n;
+          ASSERT_TRUE(same_bits(part.c + i + q * part.ldc, whole.c + i + q * whole.ldc, m))
+              << letters << " " << m << " " << n << " column " << q;
       }
     }
     zelk_core_set_reproducible(0);

@@ -46,17 +46,16 @@ TYPED_TEST(triangles, updates) {
             multiply_plainly(alpha, beta, names, a, b, gemm_operand('N', n, n, whole.data(), x.ldc));
             zelk_core_set_reproducible(0);
 
-            bool right = true;
             for (int64_t j = 0; j < n; ++j) {
               for (int64_t i = 0; i < n; ++i) {
                 T want = in_triangle(i, j) ? whole[i + j * x.ldc] : nan_of<T>();
                 if constexpr (is_complex<T>) {
                   if (hermitian && i == j) want.im = 0;
                 }
-                right &= same_bits(x.c[i + j * x.ldc], want);
+                ASSERT_TRUE(same_bits(x.c[i + j * x.ldc], want))
+                    << type << " " << n << " " << uplo << " " << reproducible << " at " << i << " " << j;
               }
             }
-            EXPECT_TRUE(right) << type << " " << n << " " << uplo << " " << reproducible;
           }
         }
       }

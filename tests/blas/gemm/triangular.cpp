@@ -244,8 +244,12 @@ TYPED_TEST(triangular, diagonal_block_bits) {
   for (const bool left : {false, true}) {
     for (const bool lower : {false, true}) {
       for (const bool reproducible : {false, true}) {
-        for (const auto &[lines, across, before, behind] :
-             {std::array<int64_t, 4>{61, 7, 0, 0}, {23, 11, 6, 7}, {7, 23, 9, 0}, {5, 61, 3, 10}, {11, 3, 4, 5}}) {
+        for (const auto &[lines, across, before, behind] : {std::array<int64_t, 4>{61, 7, 0, 0},
+                                                            {50, 27, 5, 3},
+                                                            {23, 11, 6, 7},
+                                                            {7, 23, 9, 0},
+                                                            {5, 61, 3, 10},
+                                                            {11, 3, 4, 5}}) {
           const triangular_case which{left, lower};
           const int64_t depth = before + lines + behind, ldc = (left ? lines : across) + 1;
           diagonal_block<T> block{which,

@@ -47,7 +47,7 @@ template <class T> void check_moves(const moves<T> &f) {
 
     for (int64_t k = 0; k < nz; ++k) want[k] = std::exchange(want_y[p.indx[k] - 1], T{});
     f.gthrz(&nz, y, x, p.passed);
-    EXPECT_TRUE(same_bits(x.values(), want) && same_bits(y.values(), want_y));
+    EXPECT_TRUE(both(same_bits(x.values(), want), same_bits(y.values(), want_y)));
 
     for (int64_t k = 0; k < nz; ++k) want_y[p.indx[k] - 1] = values[k];
     f.sctr(&nz, values.data(), p.passed, y);
@@ -99,7 +99,7 @@ template <class T> void check_real(T(*doti) ZELK_DOTI_ARGS(T), void(*roti) ZELK_
       x[k] = std::fma(s, t, c * old);
       b(k) = std::fma(c, t, -(s * old));
     }
-    EXPECT_TRUE(same_bits(rotated_x, x) && same_bits(rotated_y, y));
+    EXPECT_TRUE(both(same_bits(rotated_x, x), same_bits(rotated_y, y)));
   }
 }
 

@@ -25,7 +25,7 @@ void expect_elementwise(const char *name, const Kernel &kernel, const Formula &f
       std::vector<T> want_x = x.values(), want_y = y.values();
       for (int64_t i = 0; i < n; ++i) formula(want_x[at(i, n, p.incx)], want_y[at(i, n, p.incy)]);
       kernel(&n, x.data(), &p.incx, y.data(), &p.incy);
-      ASSERT_TRUE(same_bits(x.values(), want_x) && same_bits(y.values(), want_y))
+      ASSERT_TRUE(both(same_bits(x.values(), want_x), same_bits(y.values(), want_y)))
           << name << " n=" << n << " incx=" << p.incx << " incy=" << p.incy << " odd bytes=" << p.odd_bytes;
     }
   }

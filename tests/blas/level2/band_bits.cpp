@@ -634,6 +634,17 @@ template <class R> void check_triangular(void(*tbmv) ZELK_TBMV_ARGS(R), void(*tb
   }
 }
 
+// Eight products that add up to 0, taken from -0.
+template <class R> void check_zeros(void(*tbsv) ZELK_TBMV_ARGS(R)) {
+  const int64_t n = 9, k = 8, inc = 2;
+  const auto a = rough_band<R>(n, n, 0, k);
+  std::vector<R> x(elements_needed(n, inc), R(-0.0));
+  guarded<R> got(x);
+  tbsv("U", "T", "U", &n, &k, a.a.data(), &a.lda, got, &inc);
+  solve_model(a, true, false, false, elements_of<R>{x, n, inc});
+  EXPECT_TRUE(same_bits(got.values(), x));
+}
+
 TEST(band_bits, general_s) { check_general(zelk_blas_avx2_sgbmv); }
 TEST(band_bits, general_d) { check_general(zelk_blas_avx2_dgbmv); }
 TEST(band_bits, general_c) { check_general(zelk_blas_avx2_cgbmv); }
@@ -644,6 +655,10 @@ TEST(band_bits, symmetric_c) { check_symmetric(zelk_blas_avx2_chbmv); }
 TEST(band_bits, symmetric_z) { check_symmetric(zelk_blas_avx2_zhbmv); }
 TEST(band_bits, triangular_s) { check_triangular(zelk_blas_avx2_stbmv, zelk_blas_avx2_stbsv); }
 TEST(band_bits, triangular_d) { check_triangular(zelk_blas_avx2_dtbmv, zelk_blas_avx2_dtbsv); }
+TEST(band_bits, solves_of_zeros) {
+  check_zeros(zelk_blas_avx2_stbsv);
+  check_zeros(zelk_blas_avx2_dtbsv);
+}
 
 } // namespace
 } // namespace zelk::test

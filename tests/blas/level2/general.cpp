@@ -128,7 +128,7 @@ template <class T> static void check_both(void(*multiply) ZELK_GEM2V_ARGS(T)) {
       const guarded<T> from1(spread(x1, inc.m)), from2(spread(x2, inc.n));
       guarded<T> to1(spread(y1, inc.n)), to2(spread(y2, inc.m));
       multiply(&m, &n, &alpha, stored, &lda, from1, &inc.m, from2, &inc.n, &beta, to1, &inc.n, to2, &inc.m);
-      ASSERT_TRUE(same_bits(to1.values(), spread(want1, inc.n)) && same_bits(to2.values(), spread(want2, inc.m)))
+      ASSERT_TRUE(both(same_bits(to1.values(), spread(want1, inc.n)), same_bits(to2.values(), spread(want2, inc.m))))
           << m << " x " << n << " inc " << inc.m << inc.n;
     }
   }

@@ -74,7 +74,7 @@ template <class T> static void check(const members<T> &call) {
       const guarded<T> from(x);
       call.full_share(&uplo, &n, &count, &offset, &alpha, a, &lda, from, to);
       call.packed_share(&uplo, &n, &count, &offset, &alpha, ap, &ldp, from, to_packed);
-      ASSERT_TRUE(same_bits(to.values(), want_share) && same_bits(to_packed.values(), want_share)) << uplo << n;
+      ASSERT_TRUE(both(same_bits(to.values(), want_share), same_bits(to_packed.values(), want_share))) << uplo << n;
     }
   }
 }

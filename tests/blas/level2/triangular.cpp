@@ -115,7 +115,7 @@ template <class T> static void check(const members<T> &call) {
       guarded<T> in_full(x), in_packed(x);
       call.full_share(&uplo, &trans, &diag, &n, &count, &offset, a, &lda, in_full);
       call.packed_share(&uplo, &trans, &diag, &n, &count, &offset, ap, &ldp, in_packed);
-      ASSERT_TRUE(same_bits(in_full.values(), want_share) && same_bits(in_packed.values(), want_share));
+      ASSERT_TRUE(both(same_bits(in_full.values(), want_share), same_bits(in_packed.values(), want_share)));
     }
   }
   // Transposed members add an empty sum, which makes +0 of -0; plain ones with ones on the diagonal do nothing.

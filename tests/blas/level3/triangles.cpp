@@ -61,7 +61,7 @@ template <class R> struct triangle_product {
 
 } // namespace
 
-static const char *const forms[] = {"LUNN", "LUTU", "LLNU", "LLCN", "RUNU", "RUTN", "RLNN", "RLTU"};
+static const char *const forms[] = {"LUNN", "LUTN", "LLNU", "LLCU", "RUNN", "RUTN", "RLNU", "RLTU"};
 
 TYPED_TEST(real_products, small_triangles) {
   for (const char *form : forms) {
@@ -86,7 +86,7 @@ TYPED_TEST(real_products, packed_triangles) {
                                         {129, 7},
                                         {left ? 5 : 1025, left ? 1001 : 5},
                                         {left ? 1300 : 129, left ? 4 : 1030}}) {
-      if (order == 129 && across > 1000 && form[2] != 'N') continue; // rows in pieces
+      if (order * across > 3000 && form[3] == 'U') continue; // those without it have all directions
       const int64_t m = left ? order : across, n = left ? across : order;
       triangle_product<TypeParam> x(form, m, n, 2), without_memory(x);
       EXPECT_TRUE(x.multiplies_packed()) << form << m << 'x' << n;

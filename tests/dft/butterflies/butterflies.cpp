@@ -117,10 +117,11 @@ TYPED_TEST(butterflies, give_the_same_bits_wherever_data_lie) {
         const pass_run<T> run(r, 2, transforms);
         const auto check = [&](const layout &l, T scale, bool in_place) {
           const auto y = run(pass, l, scale, in_place);
-          bool same = true;
-          for (size_t i = 0; i < y.size(); ++i)
-            same &= int64_t(i) % g >= transforms || same_bits(y[i], scale * expected[i]);
-          EXPECT_TRUE(same) << "radix " << r << ", " << transforms << " transforms, in place: " << in_place;
+          for (size_t i = 0; i < y.size(); ++i) {
+            if (int64_t(i) % g >= transforms) continue;
+            ASSERT_TRUE(same_bits(y[i], scale * expected[i]))
+                << "radix " << r << ", " << transforms << " transforms, in place: " << in_place << ", element " << i;
+          }
         };
         check({2 * g + 3, g + 1, 2 * g + 1, g}, 1, false);
         check({2 * g, g, 2 * g, g}, 1, true);

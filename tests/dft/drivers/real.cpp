@@ -275,8 +275,10 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
   }
   ASSERT_EQ(in_place ? tested.compute(forward, output) : tested.compute(forward, input, output), 0);
   const std::vector<R> got = output.values();
-  for (size_t i = 0; i < want.size(); ++i)
-    ASSERT_TRUE(open[i] || same_bits(want[i], got[i])) << i << ": " << want[i] << " " << got[i];
+  for (size_t i = 0; i < want.size(); ++i) {
+    if (open[i]) continue;
+    ASSERT_TRUE(same_bits(got[i], want[i])) << i;
+  }
   EXPECT_TRUE(same_bits(input.values(), given));
 }
 

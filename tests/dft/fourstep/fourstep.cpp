@@ -111,7 +111,7 @@ TYPED_TEST(four_steps_of, serve_descriptors_without_workspace) {
       ASSERT_EQ(node->compute_forward(node, data, in_place ? nullptr : result.data(), nullptr, nullptr, nullptr), 0);
       const R *const y = in_place ? data : result;
       expect_spectrum<R>(x, y, -1, 1);
-      EXPECT_EQ(std::memcmp(y, y + 2 * n, 2 * n * sizeof(R)), 0);
+      EXPECT_TRUE(same_bits(y, y + 2 * n, 2 * n));
       node->destroy(node);
     }
   }

@@ -195,10 +195,8 @@ TYPED_TEST(mixed, give_the_same_bits_at_any_stride) {
     ASSERT_EQ(one.forward(dense, nullptr), 0);
     ASSERT_EQ(other.forward(spread, nullptr), 0);
     EXPECT_EQ(static_cast<mixed_plan<T> *>(other.node->plan)->groups_aside, 4);
-    bool same = true;
     for (int64_t j = 0; j < n; ++j)
-      same = same && !std::memcmp(spread + 2 * j * far, dense + 2 * j * transforms, 2 * transforms * sizeof(T));
-    EXPECT_TRUE(same);
+      ASSERT_TRUE(same_bits(spread + 2 * j * far, dense + 2 * j * transforms, 2 * transforms)) << "row " << j;
   }
 }
 

@@ -75,7 +75,7 @@ TYPED_TEST(short_kernels, equal_the_definition) {
     k.split(place_re, place_im, place_re, place_im, scale);
     const std::vector<T> a = out_re.values(), b = out_im.values();
     for (int j = 0; j < k.n; ++j) ASSERT_LE(std::abs(exact(a[j], b[j]) - expected(j)), x.bound) << j;
-    EXPECT_TRUE(same_bits(place_re.values(), a) && same_bits(place_im.values(), b));
+    EXPECT_TRUE(both(same_bits(place_re.values(), a), same_bits(place_im.values(), b)));
 
     if (!k.r) continue;
     const std::vector<T> spectrum = paired<T>(real_spectrum(x), k.n);

@@ -82,7 +82,7 @@ template <class T> static void check_merges() {
       guarded<T> scaled(old);
       EXPECT_EQ(mv_kernels<T>::merge(start, end, step, count, alpha, beta, partials, scaled), scaled.data());
       const std::vector<T> got = scaled.values();
-      EXPECT_TRUE(same_bits(got[start - 1], old[start - 1]) && same_bits(got[end], old[end]));
+      EXPECT_TRUE(both(same_bits(got[start - 1], old[start - 1]), same_bits(got[end], old[end])));
       for (index_t i = start; i < end; ++i) {
         // The first vector is scaled as the unit matrix scales x.
         T s;

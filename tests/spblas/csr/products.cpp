@@ -159,6 +159,18 @@ TEST(csr_products, diagonal_leaves_other_rows_alone) {
   for (int i = 0; i < 30; ++i) EXPECT_TRUE(same_bits(y[i], all[i * 31] == 0 ? -0.0 : all[i * 31])) << i;
 }
 
+// x needs no element for a row without a diagonal entry.
+TEST(csr_products, diagonal_reads_x_where_it_counts) {
+  using T = zelk_complex_double;
+  const guarded<T> x(std::vector<T>{{2, 1}});
+  const std::vector<T> values = {{1, 3}, {5, 5}, {7, 7}};
+  const index_t columns[] = {0, 0, 0}, begins[] = {0, 1}, ends[] = {1, 3}, n = 2;
+  const T one = {1, 0};
+  T y[2] = {};
+  ZELK_SPBLAS(zcsr0cd_nc__mvout_seq)(&n, &n, &one, values.data(), columns, begins, ends, x, y, &one);
+  EXPECT_EQ(numbers_in<T>({y[0], y[1]}), (std::vector<double>{5, -5, 0, 0}));
+}
+
 TEST(csr_products, plain_product_ignores_scalars_and_row_ends) {
   const sparse_matrix<double> a =
       draw<double>({.rows = 40, .columns = 60, .most = 13, .base = 1, .has_diagonal = false});

@@ -24,6 +24,11 @@ template <class T> void gemm_small(gemm_operation op_a, gemm_operation op_b, int
                                    const T &alpha, const T *a, int64_t lda, const T *b, int64_t ldb, const T &beta,
                                    T *c, int64_t ldc);
 
+// The same for a real A with complex B and C.
+template <class T> void gemm_small_mixed(gemm_operation op_a, gemm_operation op_b, int64_t m, int64_t n, int64_t k,
+                                         const T &alpha, const real_of<T> *a, int64_t lda, const T *b, int64_t ldb,
+                                         const T &beta, T *c, int64_t ldc);
+
 // C := alpha * op(A) * op(B) + C for complex matrices of 3 to 10 rows and columns and a depth of 1 to 10. An element
 // has the same bits wherever it stands. With alpha = 1 a part is C's own one and all that is added to it, in one fused
 // chain with rising depths, minus the chain of all that is subtracted. With another alpha the part of the sum is one

@@ -1,6 +1,5 @@
 // Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
 #include "blas/gemm/solve/solve.h"
-#include "dense/columns.h"
 #include "dense/runs.h"
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
@@ -47,12 +46,9 @@ template <class V> static ZELK_INLINE split<V> subtract(split<V> t, split<V> x, 
   return {fma(v.im, x.im, -fma(x.re, v.re, -t.re)), t.im + fma(-x.re, v.im, -(v.re * x.im))};
 }
 
-// How single complex elements, those behind the last four, subtract a product.
-enum class last_elements {
-  as_others,
-  rounded,
-  whole
-}; // whole: the product, in one fused step, before it is subtracted
+// How single complex elements, those behind the last four, subtract the product with a conjugate.
+// whole: the product, with one part of it fused, before it is subtracted.
+enum class last_elements { rounded, whole };
 
 template <class T> static ZELK_INLINE T subtract_last(T t, T x, T v, last_elements how) {
   if (how == last_elements::rounded) return {t.re - (x.re * v.re - x.im * v.im), t.im - (x.re * v.im + x.im * v.re)};
@@ -66,55 +62,92 @@ template <class T> static void subtract_multiple(int64_t count, T factor, const 
   });
 }
 
+// An element, or a register for each part, times alpha.
+template <class E> static ZELK_INLINE E scaled_by(E alpha, E x) {
+  if constexpr (element_type<E>)
+    return times(alpha, x);
+  else
+    return alpha * x;
+}
 template <class T> static void apply_alpha(const triangular_call<T> &x, int64_t column) {
   if (!equals(x.alpha, 1)) scale_run(x.m, x.alpha, x.b + column * x.ldb);
 }
 
-template <class T> static void divide_run(int64_t count, T d, T *x) {
+// Elements over d. Complex ones divide both parts, in a wider type.
+template <class V, class R> static ZELK_INLINE V divided(V t, R d) { return t / broadcast<V>(d); }
+template <class V, class T> static ZELK_INLINE split<V> divided(split<V> t, T d) {
   const pivot<T> by(d, true);
-  if constexpr (is_complex<T>)
-    for (int64_t i = 0; i < count; ++i) store(x + i, by.apply(load<T>(x + i)));
-  else
-    for_runs<T>(count, [&]<class V>(V, int64_t i) { store(x + i, by.apply(load<V>(x + i))); });
+  if constexpr (lanes<V> == 8) {
+    const auto low = divided(split{low_half(t.re), low_half(t.im)}, d);
+    const auto high = divided(split{high_half(t.re), high_half(t.im)}, d);
+    return {join(low.re, high.re), join(low.im, high.im)};
+  } else if constexpr (sizeof(T) == 8 && lanes<V> == 4) {
+    using D = reg<double>;
+    const D x = convert<D>(t.re), y = convert<D>(t.im), norm = broadcast<D>(by.norm);
+    const D re = broadcast<D>(by.re), im = broadcast<D>(by.im);
+    return {convert<V>((x * re + y * im) / norm), convert<V>((y * re - x * im) / norm)};
+  } else if constexpr (lanes<V> > 1) {
+    for (int i = 0; i < lanes<V>; ++i) {
+      const T quotient = by.apply({t.re[i], t.im[i]});
+      t.re[i] = quotient.re;
+      t.im[i] = quotient.im;
+    }
+    return t;
+  } else {
+    const T quotient = by.apply({t.re, t.im});
+    return {quotient.re, quotient.im};
+  }
+}
+template <class T> static void divide_run(int64_t count, T d, T *x) {
+  for_runs<T>(count, [&]<class V>(V, int64_t i) { write(x + i, divided(read<V>(x + i), d)); });
 }
 
 // ---- from the left ----
 
 // Columns up to this length are solved side by side, in the lanes of registers: short loops cost more than their work.
 constexpr int64_t short_column = 16;
+// Double complex ones spend their time in divisions, which have no registers.
+template <class T> constexpr bool goes_side_by_side = sizeof(T) < 16;
 
-// Calls solve(t), with a register for each row, for all whole registers of columns up to `to`. Returns the next column.
-template <class R, class Solve>
-static int64_t solve_side_by_side(const triangular_call<R> &x, int64_t from, int64_t to, const Solve &solve) {
-  using V = reg<R>;
-  const dense_columns<R, layout::column_major> b{x.b, x.ldb};
-  if (x.m > short_column) return from;
-  for (; to - from >= lanes<V>; from += lanes<V>) {
-    V t[short_column];
-    for (int64_t i = 0; i < x.m; ++i) t[i] = b.template load_row<V>(i, from);
+// Calls solve(t), with a register for each row, for columns [from, to).
+template <class T, class Solve>
+static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_t to, const Solve &solve) {
+  using V = reg<real_of<T>>;
+  constexpr int w = lanes<V>;
+  T rows[short_column][w];
+  decltype(read<V>(rows[0])) t[short_column];
+  for (; from < to; from += w) {
+    const int64_t count = std::min<int64_t>(w, to - from);
+    for (int q = 0; q < w; ++q) { // the last column fills the lanes behind it
+      const T *column = x.b + (from + std::min<int64_t>(q, count - 1)) * x.ldb;
+      for (int64_t i = 0; i < x.m; ++i) rows[i][q] = load<T>(column + i);
+    }
+    for (int64_t i = 0; i < x.m; ++i) t[i] = read<V>(rows[i]);
     solve(t);
-    for (int64_t i = 0; i < x.m; ++i) b.store_row(i, from, t[i]);
+    for (int64_t i = 0; i < x.m; ++i) write(rows[i], t[i]);
+    for (int q = 0; q < count; ++q)
+      for (int64_t i = 0; i < x.m; ++i) store(x.b + i + (from + q) * x.ldb, rows[i][q]);
   }
-  return from;
 }
 
 // op(A) = A: a solved element takes its column of A out of the others.
 template <class T> static void solve_by_columns(const triangular_call<T> &x) {
+  using V = reg<real_of<T>>;
   const bool forward = x.solves_forward();
-  int64_t j = 0;
-  if constexpr (!is_complex<T>) {
-    using V = reg<T>;
-    j = solve_side_by_side(x, 0, x.n, [&](V *t) {
-      for (int64_t i = 0; i < x.m; ++i) t[i] = broadcast<V>(x.alpha) * t[i];
-      for (int64_t step = 0; step < x.m; ++step) {
-        const int64_t k = forward ? step : x.m - 1 - step, first = forward ? k + 1 : 0;
-        if (!x.unit) t[k] = t[k] / broadcast<V>(x.value(k, k));
-        for (int64_t i = first; i < first + x.m - 1 - step; ++i)
-          t[i] = subtract(t[i], broadcast<V>(x.value(i, k)), t[k]);
-      }
-    });
+  if constexpr (goes_side_by_side<T>) {
+    if (x.m <= short_column && x.n > 1)
+      return solve_side_by_side(x, 0, x.n, [&](auto *t) {
+        if (!equals(x.alpha, 1))
+          for (int64_t i = 0; i < x.m; ++i) t[i] = scaled_by(spread<V>(x.alpha), t[i]);
+        for (int64_t step = 0; step < x.m; ++step) {
+          const int64_t k = forward ? step : x.m - 1 - step, first = forward ? k + 1 : 0;
+          if (!x.unit) t[k] = divided(t[k], x.value(k, k));
+          for (int64_t i = first; i < first + x.m - 1 - step; ++i)
+            t[i] = subtract(t[i], t[k], spread<V>(x.value(i, k)));
+        }
+      });
   }
-  for (; j < x.n; ++j) {
+  for (int64_t j = 0; j < x.n; ++j) {
     T *b = x.b + j * x.ldb;
     apply_alpha(x, j);
     for (int64_t step = 0; step < x.m; ++step) {
@@ -133,6 +166,10 @@ template <bool conjugates> struct solving_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V b) {
     if constexpr (!is_complex<T>) {
       return rounded ? sum - a * b : fma(-a, b, sum);
+    } else if constexpr (element_type<V>) {
+      const V factor = conjugates ? zelk::conjugate(a) : a;
+      const V product = rounded ? rounded_product(factor, b) : conjugates ? times(b, factor) : crossed(b, factor);
+      return {sum.re - product.re, sum.im - product.im};
     } else if constexpr (sizeof(V) == 8) {
       return narrow(add<T, rounded>(widen(sum), widen(a), widen(b)));
     } else {
@@ -149,30 +186,36 @@ template <bool conjugates> struct solving_step {
 template <class T, row_sum order, bool conjugates>
 static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to) {
   const bool forward = x.solves_forward();
-  if constexpr (!is_complex<T>) {
-    using V = reg<T>;
-    from = solve_side_by_side(x, from, to, [&](V *t) {
-      for (int64_t step = 0; step < x.m; ++step) {
-        const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
-        const auto terms = one_at_a_time<V>([&](V &sum, int64_t k, bool rounded) {
-          const V a = broadcast<V>(x.value(i, k));
-          sum = rounded ? sum - a * t[k] : subtract(sum, a, t[k]);
-        });
-        t[i] = sum_row<order>(first, first + step, terms, broadcast<V>(x.alpha) * t[i]);
-        if (!x.unit) t[i] = t[i] / broadcast<V>(x.value(i, i));
-      }
-    });
+  // Single complex rows of a stored diagonal round all products, but for the first one of an upper conjugate.
+  const auto started = [&](auto alpha, auto old, int64_t i) {
+    if constexpr (is_complex<T>) {
+      if (!x.unit && !(conjugates && forward && i == 0)) return rounded_product(old, alpha);
+    }
+    return scaled_by(alpha, old);
+  };
+  if constexpr (goes_side_by_side<T>) {
+    using V = reg<real_of<T>>;
+    if (x.m <= short_column && to - from > 1)
+      return solve_side_by_side(x, from, to, [&]<class Lanes>(Lanes *t) {
+        for (int64_t step = 0; step < x.m; ++step) {
+          const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
+          if (first < 0 || first + step > short_column) __builtin_unreachable(); // the long steps of the order never run
+          const auto terms = one_at_a_time<Lanes>([&](Lanes &sum, int64_t k, bool rounded) {
+            const Lanes a = spread<V>(load<T>(x.a + k + i * x.lda));
+            using Step = solving_step<conjugates>;
+            sum = rounded ? Step::template add<T, true>(sum, a, t[k]) : Step::template add<T, false>(sum, a, t[k]);
+          });
+          t[i] = sum_row<order>(first, first + step, terms, started(spread<V>(x.alpha), t[i], i));
+          if (!x.unit) t[i] = divided(t[i], x.value(i, i));
+        }
+      });
   }
   for (int64_t j = from; j < to; ++j) {
     T *b = x.b + j * x.ldb;
     for (int64_t step = 0; step < x.m; ++step) {
-      const int64_t i = forward ? step : x.m - 1 - step;
-      const T old = load<T>(b + i);
-      // Single complex rows of a stored diagonal round all products, but for the first one of an upper conjugate.
-      const bool rounds = is_complex<T> && !x.unit && !(conjugates && forward && i == 0);
-      const T start = rounds ? rounded_product(old, x.alpha) : times(x.alpha, old);
-      const int64_t first = forward ? 0 : i + 1;
+      const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
       const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
+      const T start = started(x.alpha, load<T>(b + i), i);
       store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
       if (!x.unit) divide_run(1, x.value(i, i), b + i);
     }
@@ -262,10 +305,10 @@ template <class T> static void solve_in_groups(const triangular_call<T> &x) {
 }
 
 // Some rows: columns take all that are solved one by one, four columns at a time. read(p) and write(p, t) move what
-// lies in the rows, subtract(t, k, j, v) takes column k's part v out of column j's, divide(t, p, d) ends it.
-template <class T, class Read, class Write, class Subtract, class Divide>
+// lies in the rows, subtract(t, k, j, v) takes column k's part v out of column j's.
+template <class T, class Read, class Write, class Subtract>
 static ZELK_INLINE void solve_rows_in_turn(const triangular_call<T> &x, int64_t i, const Read &read, const Write &write,
-                                           const Subtract &subtract, const Divide &divide) {
+                                           const Subtract &subtract) {
   const bool forward = x.solves_forward();
   const auto at = [&](int64_t step) { return forward ? step : x.n - 1 - step; };
   for_strips<4>(x.n, [&](int64_t start, auto strip) {
@@ -282,7 +325,7 @@ static ZELK_INLINE void solve_rows_in_turn(const triangular_call<T> &x, int64_t 
     for (int q = 0; q < width; ++q) {
       const int64_t j = at(start + q);
       for (int p = 0; p < q; ++p) t[q] = subtract(t[q], at(start + p), j, t[p]);
-      if (!x.unit) t[q] = divide(t[q], x.value(j, j));
+      if (!x.unit) t[q] = divided(t[q], x.value(j, j));
       write(x.b + i + j * x.ldb, t[q]);
     }
   });
@@ -297,13 +340,12 @@ template <class T> static void solve_in_turn(const triangular_call<T> &x) {
   if constexpr (!is_complex<T>) {
     using V = reg<T>;
     const auto take = [&](V t, int64_t k, int64_t j, V v) { return subtract(t, broadcast<V>(x.value(k, j)), v); };
-    const auto divide = [](V t, T d) { return t / broadcast<V>(d); };
     int64_t i = 0;
-    for (; x.m - i >= lanes<V>; i += lanes<V>) solve_rows_in_turn(x, i, load<V>, store<V>, take, divide);
+    for (; x.m - i >= lanes<V>; i += lanes<V>) solve_rows_in_turn(x, i, load<V>, store<V>, take);
     if (const int64_t count = x.m - i)
       solve_rows_in_turn(
           x, i, [=](const T *p) { return load_repeating<V>(p, count); }, [=](T *p, V t) { store_part(p, t, count); },
-          take, divide);
+          take);
   } else {
     // Forward, the columns behind a solved one come in groups of eight, which decides how conjugates are rounded.
     const bool forward = x.solves_forward(), conjugates = x.op == gemm_operation::conjugated;
@@ -323,13 +365,7 @@ template <class T> static void solve_in_turn(const triangular_call<T> &x) {
         }
         return subtract(t, spread<V>(factor), v);
       };
-      const auto divide = [](split<V> t, T d) {
-        T quotients[lanes<V>];
-        store_split(quotients, t);
-        divide_run(lanes<V>, d, quotients);
-        return load_split<V>(quotients);
-      };
-      solve_rows_in_turn(x, i, load_split<V>, store_split<V>, take, divide);
+      solve_rows_in_turn(x, i, load_split<V>, store_split<V>, take);
     });
   }
   if (!x.plain()) scale();

@@ -1,0 +1,101 @@
+// A reflector H = I - tau·v·v' that takes a column to its first element.
+#pragma once
+
+#include <cmath>
+#include <limits>
+
+#include "lapack/scalars.h"
+#include "rounding/steps.h"
+
+namespace zelk {
+
+// The length of `count` numbers.
+template <class R, bool fuses> inline R scaled_length(int64_t count, const R *x) {
+  scaled_squares<R, fuses> all;
+  for (int64_t i = 0; i < count; ++i) all.add(load<R>(x + i));
+  return all.root();
+}
+
+// The length of alpha and a column of length `rest`.
+template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
+  using R = real_of<T>;
+  if constexpr (is_complex<T>) {
+    const R re = std::fabs(alpha.re), im = std::fabs(alpha.im), most = std::max({re, im, rest});
+    const R inverse = 1 / most;
+    if (most == 0) return re + rest + im;
+    const bool divides = std::isinf(inverse); // subnormal numbers
+    const auto part = [=](R x) { return divides ? x / most : x * inverse; };
+    const R a = im / most, b = part(re), c = part(rest);
+    return most * std::sqrt(fma(a, a, b * b) + c * c);
+  } else {
+    const R size = std::fabs(alpha), most = std::max(size, rest), least = std::min(size, rest);
+    if (least == 0) return most;
+    const R r = least / most;
+    return most * std::sqrt(1 + r * r);
+  }
+}
+
+// v replaces the `count` elements of x below alpha, which becomes the column's new element, real in any case. Returns
+// tau. A column that is what it should be keeps its sign, and its tau is 0. `divides`: every element by itself.
+template <class T> inline T make_reflector(int64_t count, T &alpha, T *x, bool divides) {
+  using R = real_of<T>;
+  constexpr bool fuses = !std::is_same_v<T, float>;
+  constexpr R least = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
+  const auto length = [&] { return scaled_length<R, fuses>(count * parts<T>, reinterpret_cast<const R *>(x)); };
+  const auto multiply = [&](auto factor) {
+    for (int64_t i = 0; i < count; ++i) store(x + i, times(factor, load<T>(x + i)));
+  };
+  const auto real_part = [&] {
+    if constexpr (is_complex<T>)
+      return alpha.re;
+    else
+      return alpha;
+  };
+  R rest = length();
+  if constexpr (is_complex<T>) {
+    if (rest == 0 && alpha.im == 0) return {};
+  } else {
+    if (rest == 0) return 0;
+  }
+  const auto opposite = [&] {
+    const R w = length_with(alpha, rest);
+    return real_part() >= 0 ? -w : w;
+  };
+  R beta = opposite();
+  int64_t passes = 0;
+  for (; std::fabs(beta) < least; ++passes) {
+    const T factor = number<T>(1 / least);
+    multiply(factor);
+    alpha = times(factor, alpha);
+    beta = beta * (1 / least);
+  }
+  if (passes > 0) {
+    rest = length();
+    beta = opposite();
+  }
+  T tau;
+  if constexpr (is_complex<T>) {
+    const R inverse = 1 / beta, c = alpha.re - beta, d = alpha.im;
+    tau = {(beta - alpha.re) * inverse, -alpha.im * inverse};
+    if (std::fabs(c) >= std::fabs(d)) {
+      const R r = d / c, s = 1 / fma(r, d, c);
+      multiply(T{s, -r * s});
+    } else {
+      const R r = c / d, s = 1 / fma(r, c, d);
+      multiply(T{r * s, -s});
+    }
+  } else {
+    tau = (beta - alpha) / beta;
+    const R difference = alpha - beta;
+    if (divides) {
+      for (int64_t i = 0; i < count; ++i) store(x + i, load<T>(x + i) / difference);
+    } else {
+      multiply(1 / difference);
+    }
+  }
+  for (; passes > 0; --passes) beta = beta * least;
+  alpha = number<T>(beta);
+  return tau;
+}
+
+} // namespace zelk
