@@ -149,7 +149,7 @@ TEST(svd, ends_of_the_range) {
     double largest;
   } cases[] = {{{{tiny, tiny}, {-tiny, 0}, {3, 0}, {0, -4}}, 5},
                {{{0, 0}, {0, 0}, {most / 2, most / 2}, {0, 0}}, std::sqrt(0.5) * most},
-               {{{0.6 * most, 0.7 * most}, {0, 0}, {1e300, 0}, {0, 1}}, std::hypot(0.6, 0.7) * most}};
+               {{{0.5 * most, 0.6 * most}, {0, 0}, {0.3 * most, 0}, {0, 0}}, std::sqrt(0.7) * most}};
   for (const auto &[a, largest] : cases) {
     const auto r = decompose<z>('Y', 2, 2, a, 2);
     EXPECT_LE(std::max(skew<z>(2, r.u), skew<z>(2, r.vt)), 1e-14);
