@@ -1,6 +1,7 @@
 // Eigenvalues by double steps: a reflector of order 3 starts a bulge below the subdiagonal, which others chase out at
 // the bottom. Elements of the subdiagonal vanish on the way, and the matrix falls into blocks of order 1 and 2.
 #include "lapack/eigen/phases.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -14,27 +15,66 @@ namespace {
 template <int order> struct short_reflector {
   double v[order], t[order];
 
-  template <class V> void apply(V (&x)[order]) const {
+  template <class V> ZELK_INLINE void apply(V *x) const {
     V sum = x[0];
+#pragma GCC unroll 3
     for (int q = 1; q < order; ++q) sum = fma(broadcast<V>(v[q]), x[q], sum);
+#pragma GCC unroll 3
     for (int q = 0; q < order; ++q) x[q] = fma(broadcast<V>(-t[q]), sum, x[q]);
   }
-  // Rows from `row` on.
-  void on_rows(real_matrix a, int64_t row, int64_t first, int64_t last) const {
-    for (int64_t j = first; j <= last; ++j) {
-      double x[order];
-      for (int q = 0; q < order; ++q) x[q] = a(row + q, j);
-      apply(x);
-      for (int q = 0; q < order; ++q) a(row + q, j) = x[q];
-    }
+};
+
+// Reflectors one after another, each a row or column further on. What they pass stays in registers.
+template <int order, int count> struct reflector_run {
+  static constexpr int lines = order + count - 1;
+  short_reflector<order> of[count];
+
+  template <class V> ZELK_INLINE void apply(V (&x)[lines]) const {
+#pragma GCC unroll 4
+    for (int s = 0; s < count; ++s) of[s].apply(x + s);
   }
-  void on_columns(real_matrix a, int64_t column, int64_t first, int64_t last) const {
-    each_register<double>(first, last + 1, [=, this](auto v, int64_t i) {
-      decltype(v) x[order];
-      for (int q = 0; q < order; ++q) x[q] = load<decltype(v)>(a.at(i, column + q));
+  void on_columns(real_matrix a, int64_t column, int64_t first, int64_t end) const {
+    each_register<double>(first, end, [=, this](auto v, int64_t i) {
+      decltype(v) x[lines];
+#pragma GCC unroll 6
+      for (int q = 0; q < lines; ++q) x[q] = load<decltype(v)>(a.at(i, column + q));
       apply(x);
-      for (int q = 0; q < order; ++q) store(a.at(i, column + q), x[q]);
+#pragma GCC unroll 6
+      for (int q = 0; q < lines; ++q) store(a.at(i, column + q), x[q]);
     });
+  }
+  void on_rows(real_matrix a, int64_t row, int64_t first, int64_t end) const {
+    int64_t j = first;
+    if constexpr (count > 1) { // four columns in the lanes, two of their rows at a time
+      static_assert(lines % 2 == 0);
+      using V = reg<double>;
+      using half = reg<double, 2>;
+      for (; j + 4 <= end; j += 4) {
+        V x[lines];
+#pragma GCC unroll 6
+        for (int q = 0; q < lines; ++q) {
+          const double *const from = a.at(row + q / 2 * 2, j + q % 2);
+          x[q] = join(load<half>(from), load<half>(from + 2 * a.ld));
+        }
+        transpose_in_halves(x);
+        apply(x);
+        transpose_in_halves(x);
+#pragma GCC unroll 6
+        for (int q = 0; q < lines; ++q) {
+          double *const to = a.at(row + q / 2 * 2, j + q % 2);
+          store(to, low_half(x[q]));
+          store(to + 2 * a.ld, high_half(x[q]));
+        }
+      }
+    }
+    for (; j < end; ++j) {
+      double x[lines];
+#pragma GCC unroll 6
+      for (int q = 0; q < lines; ++q) x[q] = load<double>(a.at(row + q, j));
+      apply(x);
+#pragma GCC unroll 6
+      for (int q = 0; q < lines; ++q) store(a.at(row + q, j), x[q]);
+    }
   }
 };
 
@@ -137,22 +177,31 @@ static int64_t start_bulge(real_matrix h, shifts at, int64_t top, int64_t bottom
   }
 }
 
-// Takes the bulge from row k to the next; `start` is its first column, or null.
-template <int order>
+// Takes the bulge from row k down by `count` rows; `start` is its first column, or null. Only what decides on the next
+// reflector is kept up to date at each step. All else meets them together.
+template <int order, int count>
 static void chase(const iteration &all, int64_t k, int64_t top, int64_t bottom, const double *start) {
   const real_matrix h = all.h;
-  double x[order];
-  for (int q = 0; q < order; ++q) x[q] = start ? start[q] : double(h(k + q, k - 1));
-  const short_reflector<order> reflector = short_reflector_of(x);
-  if (!start) {
-    h(k, k - 1) = x[0];
-    for (int q = 1; q < order; ++q) h(k + q, k - 1) = 0;
-  } else if (k > top) {
-    h(k, k - 1) = (1 - reflector.t[0]) * h(k, k - 1);
+  reflector_run<order, count> run;
+  const int64_t behind = k + run.lines;
+  for (int s = 0; s < count; ++s, start = nullptr) {
+    const int64_t row = k + s;
+    double x[order];
+    for (int q = 0; q < order; ++q) x[q] = start ? start[q] : double(h(row + q, row - 1));
+    run.of[s] = short_reflector_of(x);
+    if (!start) {
+      h(row, row - 1) = x[0];
+      for (int q = 1; q < order; ++q) h(row + q, row - 1) = 0;
+    } else if (row > top) {
+      h(row, row - 1) = (1 - run.of[s].t[0]) * h(row, row - 1);
+    }
+    const reflector_run<order, 1> one{{run.of[s]}};
+    one.on_rows(h, row, row, behind);
+    one.on_columns(h, row, k, std::min(row + 3, bottom) + 1);
   }
-  reflector.on_rows(h, k, k, all.z ? all.n - 1 : bottom);
-  reflector.on_columns(h, k, all.z ? 0 : top, std::min(k + 3, bottom));
-  if (all.z) reflector.on_columns(*all.z, k, all.rows.first, all.rows.last);
+  run.on_rows(h, k, behind, all.z ? all.n : bottom + 1);
+  run.on_columns(h, k, all.z ? 0 : top, k);
+  if (all.z) run.on_columns(*all.z, k, all.rows.first, all.rows.last + 1);
 }
 
 // Rotates a block so that it is triangular, or has equal diagonal elements and others of different signs.
@@ -212,8 +261,11 @@ static int64_t split_off(const iteration &all, int64_t bottom) {
     }
     double v[3];
     const int64_t first = start_bulge(h, at, top, bottom, v);
-    for (int64_t k = first; k < bottom - 1; ++k) chase<3>(all, k, top, bottom, k == first ? v : nullptr);
-    chase<2>(all, bottom - 1, top, bottom, nullptr);
+    int64_t k = first;
+    const auto start = [&] { return k == first ? v : nullptr; };
+    for (; k + 4 < bottom; k += 4) chase<3, 4>(all, k, top, bottom, start());
+    for (; k + 1 < bottom; ++k) chase<3, 1>(all, k, top, bottom, start());
+    chase<2, 1>(all, k, top, bottom, nullptr);
   }
   return -1;
 }
