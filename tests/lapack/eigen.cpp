@@ -105,16 +105,30 @@ long double apart(std::vector<wide> a, std::vector<wide> b) {
 struct kind {
   const char *name;
   std::function<double(int64_t n, int64_t i, int64_t j, double rough)> element;
+  bool defective = false; // rounding moves such values far
 };
+// Rows and columns of a matrix with a triangle, a full block and a triangle on its diagonal, in another order.
+double permuted(int64_t n, int64_t i, int64_t j, double x) {
+  const int64_t row = (i * 7 + 3) % n, column = (j * 7 + 3) % n, third = n / 3;
+  const auto is_full = [=](int64_t k) { return k >= third && k < n - third; };
+  return row <= column || (is_full(row) && is_full(column)) ? x : 0;
+}
+// Equal pairs ±i, coupled with the next ones: the vectors' elements grow beyond all bounds.
+double equal_pairs(int64_t, int64_t i, int64_t j, double) {
+  if (i / 2 == j / 2) return double(j - i);
+  return double(j == i + 2);
+}
 const kind kinds[] = {
     {"full", [](int64_t, int64_t, int64_t, double x) { return x; }},
     {"symmetric", [](int64_t, int64_t i, int64_t j, double) { return std::sin(double(i * j + i + j)); }},
     {"cyclic", [](int64_t n, int64_t i, int64_t j, double) { return double(i == (j + 1) % n); }},
     {"upper triangle", [](int64_t, int64_t i, int64_t j, double x) { return i <= j ? x + 2 * double(i == j) : 0; }},
     {"lower triangle", [](int64_t, int64_t i, int64_t j, double x) { return i >= j ? x + 2 * double(i == j) : 0; }},
-    {"few coupled", [](int64_t n, int64_t i, int64_t j, double x) { return i / 3 >= j / 3 || i > n / 2 ? x : 0; }},
+    {"few coupled", permuted},
     {"badly scaled", [](int64_t, int64_t i, int64_t j, double x) { return std::ldexp(x, int(j - i)); }},
-    {"one block", [](int64_t, int64_t i, int64_t j, double) { return double(i == j) * 3 + double(j == i + 1); }},
+    {"equal values", [](int64_t, int64_t i, int64_t j, double) { return 3.0 * (i == j) + 1e8 * (j == i + 1); }, true},
+    {"tiny values", [](int64_t, int64_t i, int64_t j, double) { return 1e-200 * (i == j) + double(j == i + 1); }, true},
+    {"equal pairs", equal_pairs, true},
     {"zero", [](int64_t, int64_t, int64_t, double) { return 0.0; }},
     {"huge", [](int64_t, int64_t, int64_t, double x) { return x * 1e300; }},
     {"small", [](int64_t, int64_t, int64_t, double x) { return x * 1e-300; }},
@@ -130,7 +144,7 @@ square matrix_of(const kind &which, int64_t n) {
 
 TEST(eigen, vectors_and_values_belong_together) {
   for (const kind &which : kinds) {
-    for (const int64_t n : {1, 2, 3, 4, 5, 8, 9, 17, 40}) {
+    for (const int64_t n : {1, 2, 3, 4, 5, 8, 9, 17, 50}) {
       const square a = matrix_of(which, n);
       const eigenproblem both = solve(n, a, "VV", n % 8);
       ASSERT_EQ(both.info, 0) << which.name << n;
@@ -143,7 +157,7 @@ TEST(eigen, vectors_and_values_belong_together) {
       expect_right(a, right, false, which.name);
       long double size = 0;
       for (const double x : a) size = std::max<long double>(size, std::fabs(x));
-      if (which.name != std::string("one block")) {
+      if (!which.defective) {
         EXPECT_LE(apart(none.values, both.values), size * 1e-10) << which.name << n;
       }
     }
