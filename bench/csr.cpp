@@ -36,11 +36,7 @@ static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, 
 }
 
 template <class Run, class Kernel> static void add(const std::string &name, Run run, Kernel kernel, int base) {
-  benchmark::RegisterBenchmark(name.c_str(), run, kernel, base)
-      ->ArgNames({"length", "mixed"})
-      ->ArgsProduct({{5, 12, 30}, {0, 1}})
-      ->UseManualTime()
-      ->Iterations(8);
+  add_race(name, 8, run, kernel, base)->ArgNames({"length", "mixed"})->ArgsProduct({{5, 12, 30}, {0, 1}});
 }
 
 #define ADD(run, T, name, form)                                                                                        \

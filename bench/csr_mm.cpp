@@ -26,11 +26,9 @@ static void product(benchmark::State &state, void(*kernel) ZELK_MMOUT_PAR_ARGS(i
 }
 
 #define ADD(T, name)                                                                                                   \
-  benchmark::RegisterBenchmark(#name, product<T>, zelk_spblas_lp64_avx2_##name##__mmout_par, #name)                    \
+  add_race(#name, 8, product<T>, zelk_spblas_lp64_avx2_##name##__mmout_par, #name)                                     \
       ->ArgNames({"length", "far"})                                                                                    \
-      ->ArgsProduct({{6, 30}, {0, 1}})                                                                                 \
-      ->UseManualTime()                                                                                                \
-      ->Iterations(8);
+      ->ArgsProduct({{6, 30}, {0, 1}});
 #define ADD_LAYOUTS(T, name) ADD(T, name##c) ADD(T, name##f)
 #define ADD_KINDS(T, t)                                                                                                \
   ADD_LAYOUTS(T, t##csr0ng__)                                                                                          \

@@ -67,10 +67,7 @@ static const int registered = [] {
           const std::string name = std::string(type) + "/" + s.name +
                                    (placement == DFT_IN_PLACE ? "/in place/" : "/out/") + std::to_string(threads) +
                                    " threads";
-          benchmark::RegisterBenchmark(name.c_str(),
-                                       [=, &s](benchmark::State &state) { compute<R>(state, s, threads, placement); })
-              ->UseManualTime()
-              ->Iterations(20);
+          add_race(name, 20, [=, &s](benchmark::State &state) { compute<R>(state, s, threads, placement); });
         };
         add(double(), "double");
         add(float(), "single");

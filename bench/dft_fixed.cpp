@@ -51,10 +51,7 @@ static const int registered = [] {
         const auto add = [&]<class T>(T, const char *type) {
           const std::string name = std::string(type) + "/" + std::to_string(transforms) + " times " +
                                    std::to_string(length) + "/" + std::to_string(threads) + " threads";
-          benchmark::RegisterBenchmark(name.c_str(),
-                                       [=](benchmark::State &state) { compute<T>(state, length, transforms, threads); })
-              ->UseManualTime()
-              ->Iterations(20);
+          add_race(name, 20, [=](benchmark::State &state) { compute<T>(state, length, transforms, threads); });
         };
         add(double(), "double");
         add(float(), "single");

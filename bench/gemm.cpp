@@ -20,10 +20,7 @@ template <class T> static void add(const char *type, void(*gemm) ZELK_GEMM_ARGS(
   for (const char *letters : {"NN", "TT"}) {
     const std::string name = std::string("gemm/") + type + "/" + letters;
     for (int64_t n : {4, 8, 16, 32, 64, 256, 1000, 1024, 2000, 2048, 4000})
-      benchmark::RegisterBenchmark(name.c_str(), square<T>, letters, gemm)
-          ->Arg(n)
-          ->UseManualTime()
-          ->Iterations(n < 4000 ? 5 : 2);
+      add_race(name, n < 4000 ? 5 : 2, square<T>, letters, gemm)->Arg(n);
   }
 }
 
@@ -42,8 +39,7 @@ template <class T> static void thin(benchmark::State &state, const char *letters
 template <class T> static void add_thin(const char *type, void(*gemm) ZELK_GEMM_ARGS(T)) {
   for (const char *letters : {"NN", "TN"}) {
     const std::string name = std::string("gemm_thin/") + type + "/" + letters;
-    for (int64_t n : {1, 2, 3, 5, 12})
-      benchmark::RegisterBenchmark(name.c_str(), thin<T>, letters, gemm)->Arg(n)->UseManualTime()->Iterations(5);
+    for (int64_t n : {1, 2, 3, 5, 12}) add_race(name, 5, thin<T>, letters, gemm)->Arg(n);
   }
 }
 
@@ -63,12 +59,22 @@ template <class T> static void add_tiny(const char *type, void(*gemm) ZELK_GEMM_
   for (const char *letters : {"NN", "CT"}) {
     const std::string name = std::string("gemm_tiny/") + type + "/" + letters;
     for (int64_t n : {3, 4, 6, 8, 10})
-      for (int64_t alpha_one : {1, 0})
-        benchmark::RegisterBenchmark(name.c_str(), tiny<T>, letters, gemm)
-            ->Args({n, alpha_one})
-            ->UseManualTime()
-            ->Iterations(5);
+      for (int64_t alpha_one : {1, 0}) add_race(name, 5, tiny<T>, letters, gemm)->Args({n, alpha_one});
   }
+}
+
+// A real matrix times a complex one.
+template <class R, class T>
+static void mixed(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_MIXED_ARGS(R, T)) {
+  const int64_t n = state.range(0);
+  auto a = buffer<R>(n * n, 0.5);
+  auto b = buffer<T>(n * n, 0.25), c = buffer<T>(n * n);
+  const T one = {1, 0}, zero = {0, 0};
+  const double operations = 4.0 * n * n * n;
+  race(
+      state, operations,
+      [&] { gemm(letters, letters + 1, &n, &n, &n, &one, a.get(), &n, b.get(), &n, &zero, c.get(), &n); },
+      arithmetic_limit<R>(operations));
 }
 
 // A column times a row, added to a C of 32 KB or of 128 MB, or stored there.
@@ -89,10 +95,7 @@ template <class T> static void add_outer(const char *type, void(*gemmger) ZELK_G
   for (const int64_t m : {60, 2000, 10000})
     for (const int64_t stride : {1, 30})
       for (const int64_t beta : {0, 1, 2})
-        benchmark::RegisterBenchmark((std::string("gemmger/") + type).c_str(), outer<T>, gemmger)
-            ->Args({m, stride, beta})
-            ->UseManualTime()
-            ->Iterations(5);
+        add_race(std::string("gemmger/") + type, 5, outer<T>, gemmger)->Args({m, stride, beta});
 }
 
 [[maybe_unused]] static const bool added = [] {
@@ -101,14 +104,15 @@ template <class T> static void add_outer(const char *type, void(*gemmger) ZELK_G
   add<zelk_complex_float>("c", zelk_blas_avx2_xcgemm);
   add<zelk_complex_double>("z", zelk_blas_avx2_xzgemm);
   for (const int64_t n : {500, 2000}) {
-    benchmark::RegisterBenchmark("gemm3m/c/NN", square<zelk_complex_float>, "NN", zelk_blas_avx2_xcgemm3m)
-        ->Arg(n)
-        ->UseManualTime()
-        ->Iterations(5);
-    benchmark::RegisterBenchmark("gemm3m/z/NN", square<zelk_complex_double>, "NN", zelk_blas_avx2_xzgemm3m)
-        ->Arg(n)
-        ->UseManualTime()
-        ->Iterations(5);
+    add_race("gemm3m/c/NN", 5, square<zelk_complex_float>, "NN", zelk_blas_avx2_xcgemm3m)->Arg(n);
+    add_race("gemm3m/z/NN", 5, square<zelk_complex_double>, "NN", zelk_blas_avx2_xzgemm3m)->Arg(n);
+  }
+  for (const char *letters : {"NN", "TN", "TT", "NC"}) {
+    for (const int64_t n : {3, 8, 64, 1000}) {
+      const std::string name = std::string("/") + letters;
+      add_race("gemm_mixed/sc" + name, 5, mixed<float, zelk_complex_float>, letters, zelk_blas_avx2_xscgemm)->Arg(n);
+      add_race("gemm_mixed/dz" + name, 5, mixed<double, zelk_complex_double>, letters, zelk_blas_avx2_xdzgemm)->Arg(n);
+    }
   }
   add_thin<float>("s", zelk_blas_avx2_xsgemm);
   add_thin<double>("d", zelk_blas_avx2_xdgemm);

@@ -84,26 +84,22 @@ template <class T> static void add(const char *letter) {
                {"trsm/LU", zelk_gemm_trsm, 'L', true},   {"trsm/RL", zelk_gemm_trsm, 'R', false},
                {"trsm/RU", zelk_gemm_trsm, 'R', true}};
   for (const auto &x : cases) {
-    auto *one = benchmark::RegisterBenchmark((std::string("triangles/") + letter + "/" + x.name).c_str(), square<T>,
-                                             x.type, x.side, x.upper);
+    auto *one = add_race(std::string("triangles/") + letter + "/" + x.name, 5, square<T>, x.type, x.side, x.upper);
     for (const int64_t n : {100, 200, 500, 1000, 2000}) one->Args({n, 0});
     if (x.type >= zelk_gemm_trmm && x.type <= zelk_gemm_trsm) one->Args({1000, 8});
-    one->UseManualTime()->Iterations(5);
   }
   if constexpr (!is_complex<T>) {
     for (const char *side : {"L", "R"}) {
-      auto *one = benchmark::RegisterBenchmark((std::string("triangles/") + letter + "/small_trmm/" + side).c_str(),
-                                               small_trmm<T>, *side);
+      auto *one = add_race(std::string("triangles/") + letter + "/small_trmm/" + side, 5, small_trmm<T>, *side);
       for (const int64_t n : {2, 4, 7, 10})
         for (const int64_t size : {2000, 8000000}) one->Args({n, size});
-      one->UseManualTime()->Iterations(5);
     }
   }
   for (const char *sides : {"LN", "LT", "RN", "RT"}) {
-    auto *one = benchmark::RegisterBenchmark((std::string("triangles/") + letter + "/small_solve/" + sides).c_str(),
-                                             small_solve<T>, sides[0], sides[1]);
+    auto *one =
+        add_race(std::string("triangles/") + letter + "/small_solve/" + sides, 5, small_solve<T>, sides[0], sides[1]);
     for (const int64_t n : {8, 12, 32, 64, 88}) one->Args({n, 48});
-    one->Args({88, 51})->UseManualTime()->Iterations(5);
+    one->Args({88, 51});
   }
 }
 

@@ -62,12 +62,7 @@ template <class R, class T> static void norm(benchmark::State &state, R(*kernel)
 }
 
 template <class Run, class Kernel> static void add(const char *name, Run run, Kernel kernel) {
-  benchmark::RegisterBenchmark(name, run, kernel)
-      ->Arg(512)
-      ->Arg(16 << 10)
-      ->Arg(256 << 20)
-      ->UseManualTime()
-      ->Iterations(12);
+  add_race(name, 12, run, kernel)->Arg(512)->Arg(16 << 10)->Arg(256 << 20);
 }
 
 [[maybe_unused]] static const bool added = [] {

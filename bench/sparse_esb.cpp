@@ -62,7 +62,7 @@ template <class I, class T, class Kernel> static void run_tiles(benchmark::State
 }
 
 template <class Run, class... Rest> static void add(const std::string &name, Run run, Rest... rest) {
-  benchmark::RegisterBenchmark(name.c_str(), run, rest...)->Arg(5)->Arg(12)->Arg(30)->UseManualTime()->Iterations(20);
+  add_race(name, 20, run, rest...)->Arg(5)->Arg(12)->Arg(30);
 }
 
 #define ADD_FIXED(letter, T, I, width, height)                                                                         \

@@ -78,20 +78,13 @@ template <class I, class T, class Create> static void product(benchmark::State &
 template <class Run, class... Arguments> static void add_product(const std::string &name, Run run, Arguments... rest) {
   for (int threads : {1, zelk_core_processors()}) {
     for (int length : {5, 12, 30}) {
-      benchmark::RegisterBenchmark(name.c_str(), run, rest...)
-          ->Args({length, threads})
-          ->UseManualTime()
-          ->Iterations(10);
+      add_race(name, 10, run, rest...)->Args({length, threads});
     }
   }
 }
 
 template <class Run, class... Arguments> static void add(const std::string &name, Run run, Arguments... arguments) {
-  benchmark::RegisterBenchmark(name.c_str(), run, arguments...)
-      ->ArgNames({"length", "mixed"})
-      ->ArgsProduct({{5, 12, 30}, {0, 1}})
-      ->UseManualTime()
-      ->Iterations(10);
+  add_race(name, 10, run, arguments...)->ArgNames({"length", "mixed"})->ArgsProduct({{5, 12, 30}, {0, 1}});
 }
 
 constexpr sparse_descr general = {sparse_general, sparse_full, sparse_non_unit},

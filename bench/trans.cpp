@@ -54,9 +54,8 @@ template <class T> static void batch(benchmark::State &state, void(*kernel) ZELK
 
 template <class Run, class Kernel, class... Args>
 static void add_case(const char *name, Run run, Kernel kernel, std::initializer_list<int64_t> sizes, Args... args) {
-  auto *b = benchmark::RegisterBenchmark(name, run, kernel, args...);
+  auto *b = add_race(name, 12, run, kernel, args...);
   for (int64_t n : sizes) b->Arg(n);
-  b->UseManualTime()->Iterations(12);
 }
 
 [[maybe_unused]] static const bool added = [] {

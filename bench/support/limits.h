@@ -4,6 +4,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <string>
+
 #include "bench/support/machine.h"
 
 namespace zelk::bench {
@@ -24,6 +26,12 @@ void race(benchmark::State &state, double work, const Kernel &kernel, const Limi
   state.counters["Gwork/s"] = work / kernel_best * 1e-9;
   state.counters["limit"] = work / limit_best * 1e-9;
   state.counters["share%"] = 100 * limit_best / kernel_best;
+}
+
+// Registers a benchmark of that many rounds whose body, run(state, arguments...), holds a race.
+template <class Run, class... Arguments>
+auto *add_race(const std::string &name, int rounds, Run run, Arguments... arguments) {
+  return benchmark::RegisterBenchmark(name.c_str(), run, arguments...)->UseManualTime()->Iterations(rounds);
 }
 
 } // namespace zelk::bench

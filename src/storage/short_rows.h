@@ -121,6 +121,20 @@ template <row_sum how, part which, class T> struct short_rows {
     }
   }
 
+  // The elements of x for the entries inside. The others read what one of these reads, or zeros if there is none: x may
+  // end before their columns, and a choice for every lane would cost more than all the rest.
+  template <class Words>
+  static ZELK_INLINE V gather_some(const unaligned<T> *x, const unaligned<index_t> *indices, Words inside) {
+    using I = reg<index_t, width>;
+    const int some = sizeof(T) == 4 ? _mm256_movemask_ps(__m256(inside)) : _mm256_movemask_pd(__m256d(inside));
+    const int one = __builtin_ctz(some | 1 << (width - 1));
+    const index_t shared = some ? index_t(indices[one]) : 0;
+    if (!some) x = reinterpret_cast<const unaligned<T> *>(detail::nothing);
+    unaligned<index_t> columns[width];
+    store(columns, __builtin_convertvector(inside, I) ? load<I>(indices) : I{} + shared);
+    return gather<part::all, V>(x, columns, 0);
+  }
+
   template <class R>
   ZELK_INLINE void collect(const T *from, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
     R value = load<R>(from + p), factor;
@@ -142,7 +156,7 @@ template <row_sum how, part which, class T> struct short_rows {
       if (_mm256_testz_si256(outside, outside)) // as in a matrix that stores nothing else
         factor = gather<part::all, R>(x, indices + p, 0);
       else
-        factor = inside ? gather<which, R>(x, indices + p, own) : broadcast<R>(1);
+        factor = inside ? gather_some(x, indices + p, inside) : broadcast<R>(1);
     }
     if constexpr (has_products) value *= factor;
     store(values + p, value);

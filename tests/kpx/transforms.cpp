@@ -32,8 +32,10 @@ template <class T, kpx_data data> struct owned_spec {
 template <class T> class transforms : public testing::Test {
 protected:
   static void expect_signal(const sample<T> &x, const std::vector<T> &found, const std::vector<T> &expected) {
-    for (size_t j = 0; j < x.n; ++j)
-      ASSERT_LE(std::abs(found[j] - expected[j]), 4 * x.bound / std::sqrt((long double)x.n)) << "element " << j;
+    const T allowed = 4 * x.bound / std::sqrt((long double)x.n);
+    size_t j = 0;
+    while (j < x.n && std::abs(found[j] - expected[j]) <= allowed) ++j;
+    ASSERT_EQ(j, x.n) << found[j] << " instead of " << expected[j];
   }
 };
 using precisions = testing::Types<float, double>;
@@ -44,7 +46,7 @@ TYPED_TEST(transforms, of_complex_data) {
   using T = TypeParam;
   for (int n : lengths()) {
     SCOPED_TRACE(n);
-    const sample<T> x(n);
+    const sample<T> &x = sample_of<T>(n);
     std::vector<T> pairs(2 * n), re(n), im(n);
     for (int j = 0; j < n; ++j) pairs[2 * j] = x.re[j], pairs[2 * j + 1] = x.im[j];
 
@@ -72,8 +74,9 @@ TYPED_TEST(transforms, of_complex_data) {
     re = c.values(), im = d.values();
     for (auto [k, value, mirrored] : x.bins) ASSERT_LE(std::abs(exact(re[k], im[k]) - value), x.bound) << "bin " << k;
     // Passes round alike whatever the layout, also those of short lengths, which run in another way.
-    for (int k = 0; s.spec->is_mixed && k < n; ++k)
-      ASSERT_TRUE(spectrum[2 * k] == re[k] && spectrum[2 * k + 1] == im[k]) << "bin " << k;
+    int k = s.spec->is_mixed ? 0 : n;
+    while (k < n && spectrum[2 * k] == re[k] && spectrum[2 * k + 1] == im[k]) ++k;
+    ASSERT_EQ(k, n);
     ASSERT_EQ((kpx_dft_split<T, kpx_dir::inv>(c, d, c, d, t.spec, t.work.data())), KPX_OK);
     this->expect_signal(x, c.values(), x.re);
     this->expect_signal(x, d.values(), x.im);
@@ -84,7 +87,7 @@ TYPED_TEST(transforms, of_real_data) {
   using T = TypeParam;
   for (int n : lengths()) {
     SCOPED_TRACE(n);
-    const sample<T> x(n);
+    const sample<T> &x = sample_of<T>(n);
     owned_spec<T, kpx_data::real> s(n, KPX_SCALE_INV);
     char *work = s.work.data();
     const size_t half_size = n / 2 * 2 + 2;

@@ -33,15 +33,21 @@ template <class T> struct matrix_view {
 // alpha * A * B + beta * C, element by element; beta = 0 doesn't read C. With whole numbers it is exact.
 template <class T> std::vector<T> multiplied(int64_t m, int64_t n, int64_t k, T alpha, matrix_view<T> a,
                                              matrix_view<T> b, T beta, const std::vector<T> &c, int64_t ldc) {
-  std::vector<T> result = c;
+  std::vector<T> result = c, left(m * k), sums(m);
   const T zero = {};
+  const bool clears = std::memcmp(&beta, &zero, sizeof(T)) == 0;
+  for (int64_t p = 0; p < k; ++p) {
+    for (int64_t i = 0; i < m; ++i) left[i + p * m] = a(i, p);
+  }
   for (int64_t j = 0; j < n; ++j) {
+    sums.assign(m, zero);
+    for (int64_t p = 0; p < k; ++p) {
+      const T *column = left.data() + p * m, factor = b(p, j);
+      for (int64_t i = 0; i < m; ++i) sums[i] = sum_of(sums[i], product_of(column[i], factor));
+    }
     for (int64_t i = 0; i < m; ++i) {
-      T sum = zero;
-      for (int64_t p = 0; p < k; ++p) sum = sum_of(sum, product_of(a(i, p), b(p, j)));
       T &to = result[i + j * ldc];
-      const bool clears = std::memcmp(&beta, &zero, sizeof(T)) == 0;
-      to = clears ? product_of(alpha, sum) : sum_of(product_of(alpha, sum), product_of(beta, to));
+      to = clears ? product_of(alpha, sums[i]) : sum_of(product_of(alpha, sums[i]), product_of(beta, to));
     }
   }
   return result;

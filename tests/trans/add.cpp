@@ -107,8 +107,8 @@ static void check(char transa, char transb, size_t lines, size_t length, gaps ga
     }
   }
   functions<T>::omatadd_seq('R', transa, transb, lines, length, scales[0], a, lds[0], scales[1], b, lds[1], c, ldc);
-  ASSERT_TRUE(same_bits(c.values(), want)) << transa << transb << " " << lines << " lines of " << length << ", gaps "
-                                           << gap.a << " " << gap.b << " " << gap.c << ", odd bytes " << gap.odd_bytes;
+  ASSERT_TRUE(same_bits(c, want)) << transa << transb << " " << lines << " lines of " << length << ", gaps " << gap.a
+                                  << " " << gap.b << " " << gap.c << ", odd bytes " << gap.odd_bytes;
 }
 
 TYPED_TEST(sums, every_shape_and_pair_of_letters) {
@@ -166,9 +166,9 @@ TYPED_TEST(sums, output_that_is_an_operand) {
       // The letter and the leading dimension of the operand that is C don't count.
       guarded<T> c(c0), other(c0);
       functions<T>::omatadd('C', 'T', trans, rows, cols, alpha, c, 1, beta, x.data(), ldx, c, ldc);
-      EXPECT_TRUE(same_bits(c.values(), want)) << trans << short_of_memory;
+      EXPECT_TRUE(same_bits(c, want)) << trans << short_of_memory;
       functions<T>::omatadd('C', trans, 'T', rows, cols, beta, x.data(), ldx, alpha, other, 1, other, ldc);
-      EXPECT_TRUE(same_bits(other.values(), want)) << trans << short_of_memory;
+      EXPECT_TRUE(same_bits(other, want)) << trans << short_of_memory;
     }
     std::vector<T> want = c0;
     for (size_t i = 0; i < cols; ++i) {
@@ -177,7 +177,7 @@ TYPED_TEST(sums, output_that_is_an_operand) {
     }
     guarded<T> c(c0);
     functions<T>::omatadd('C', 'N', 'T', rows, cols, alpha, c, 1, beta, c, 1, c, ldc);
-    EXPECT_TRUE(same_bits(c.values(), want)) << short_of_memory;
+    EXPECT_TRUE(same_bits(c, want)) << short_of_memory;
     EXPECT_EQ(zelk_core_live_blocks(), blocks);
   }
   zelk_core_refuse_allocations(0);

@@ -28,11 +28,9 @@ template <class T> static void check(char ordering, char trans, size_t rows, siz
   const bool turns = transposes(trans), conj = conjugates<T>(trans), one = same_bits(alpha, number<T>(1, 0));
   const size_t lines = ordering == 'C' ? cols : rows, length = ordering == 'C' ? rows : cols;
   const size_t lda = length * at.stride_a + at.gap_a, ldb = (turns ? lines : length) * at.stride_b + at.gap_b;
-  guarded<T> a(rough_numbers<T>(span(lines, length, lda, at.stride_a), 1), at.odd_bytes);
-  guarded<T> b(rough_numbers<T>(span(turns ? length : lines, turns ? lines : length, ldb, at.stride_b), 2),
-               at.odd_bytes);
-  const std::vector<T> from = a.values();
-  std::vector<T> want = b.values();
+  const std::vector<T> from = rough_numbers<T>(span(lines, length, lda, at.stride_a), 1);
+  std::vector<T> want = rough_numbers<T>(span(turns ? length : lines, turns ? lines : length, ldb, at.stride_b), 2);
+  guarded<T> a(from, at.odd_bytes), b(want, at.odd_bytes);
   for (size_t i = 0; i < lines; ++i) {
     for (size_t j = 0; j < length; ++j) {
       const bool grouped = turns ? in_piece_of_four(j, length) : j < length / 4 * 4;
@@ -45,8 +43,8 @@ template <class T> static void check(char ordering, char trans, size_t rows, siz
     }
   }
   functions<T>::omatcopy2_seq(ordering, trans, rows, cols, alpha, a, lda, at.stride_a, b, ldb, at.stride_b);
-  ASSERT_TRUE(same_bits(b.values(), want)) << ordering << trans << " " << rows << " x " << cols << " gaps " << at.gap_a
-                                           << " " << at.gap_b << " strides " << at.stride_a << " " << at.stride_b;
+  ASSERT_TRUE(same_bits(b, want)) << ordering << trans << " " << rows << " x " << cols << " gaps " << at.gap_a << " "
+                                  << at.gap_b << " strides " << at.stride_a << " " << at.stride_b;
 }
 
 TYPED_TEST(copies, every_shape_letter_and_layout) {
@@ -84,7 +82,8 @@ TYPED_TEST(copies, large_matrices) {
     for (char trans : {'N', 'T', 'C'}) check('C', trans, side, side + 13, number<TypeParam>(1, 0), {gap, 1, gap, 1, 0});
   }
   check('R', 'T', side + 5, side, number<TypeParam>(0.3, 2), {0, 1, 0, 1, 0});
-  check('C', 'T', 1040, 4096 / sizeof(TypeParam), number<TypeParam>(1, 0), {0, 1, 0, 1, 0}); // every line begins at a cache line
+  check('C', 'T', 1040, 4096 / sizeof(TypeParam), number<TypeParam>(1, 0),
+        {0, 1, 0, 1, 0}); // every line begins at a cache line
 }
 
 // Moves keep what a product would change.

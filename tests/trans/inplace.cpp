@@ -18,8 +18,8 @@ template <class T, class Formula> static void check(char ordering, char trans, s
     for (size_t j = 0; j < length; ++j) want[turns ? j * ldb + i : i * ldb + j] = formula(all[i * lda + j]);
   }
   functions<T>::imatcopy(ordering, trans, rows, cols, alpha, ab, lda, ldb);
-  ASSERT_TRUE(same_bits(ab.values(), want))
-      << ordering << trans << " " << rows << " x " << cols << " lda " << lda << " ldb " << ldb;
+  ASSERT_TRUE(same_bits(ab, want)) << ordering << trans << " " << rows << " x " << cols << " lda " << lda << " ldb "
+                                   << ldb;
 }
 
 TYPED_TEST(in_place, every_shape_letter_and_distance) {
@@ -71,7 +71,7 @@ TYPED_TEST(in_place, letters_are_looked_at_where_they_matter) {
   guarded<T> ab(all);
   functions<T>::imatcopy('X', 'N', 3, 4, two, ab, 3, 3);
   functions<T>::imatcopy('C', 'X', 3, 3, two, ab, 3, 3);
-  EXPECT_TRUE(same_bits(ab.values(), all));
+  EXPECT_TRUE(same_bits(ab, all));
   functions<T>::imatcopy('X', 'n', 1, 1, two, ab, 1, 1);
   EXPECT_TRUE(same_bits(ab.values()[0], product(two, all[0], false)));
 }

@@ -56,6 +56,11 @@ template <class T> T product(T alpha, T x, bool conjugated, bool by_part = false
   }
 }
 
+// Large arrays are compared where they lie.
+template <class T> testing::AssertionResult same_bits(const guarded<T> &got, const std::vector<T> &want) {
+  return got.size() == want.size() ? same_bits(got.data(), want.data(), want.size()) : same_bits(got.values(), want);
+}
+
 // Elements from the first to the last of a matrix.
 inline size_t span(size_t lines, size_t length, size_t ld, size_t stride = 1) {
   return lines && length ? (lines - 1) * ld + (length - 1) * stride + 1 : 0;

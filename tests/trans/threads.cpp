@@ -29,7 +29,8 @@ TYPED_TEST(threads, sums) {
     size_t lines, length, gap, offset;
   } cases[] = {{1701, 5212 / sizeof(T), 0, 0}, {1701, 5212 / sizeof(T), 0, 1}, {907, 9204 / sizeof(T), 1, 0}};
   const T alpha = number<T>(0.7, -1.3), beta = number<T>(-0.2, 0.4);
-  const std::vector<T> x = rough_numbers<T>(1701 * 5600 / sizeof(T), 1), y = rough_numbers<T>(1701 * 5600 / sizeof(T), 2);
+  const std::vector<T> x = rough_numbers<T>(1701 * 5600 / sizeof(T), 1),
+                       y = rough_numbers<T>(1701 * 5600 / sizeof(T), 2);
   std::vector<T> c(1701 * 5600 / sizeof(T)), want = c;
   char ordering = 'C';
   for (const auto &[lines, length, gap, offset] : cases) {
