@@ -251,10 +251,9 @@ static int64_t split_off(const iteration &all, int64_t bottom) {
     if (top >= bottom - 1) return top;
     shifts at;
     if (pass == 10 || pass == 20) { // it may go round in circles: other shifts lead out
-      const int64_t i = pass == 10 ? top : bottom, below = pass == 10 ? top + 1 : bottom;
-      const int64_t next = pass == 10 ? top + 2 : bottom - 1;
-      const double s = std::fabs(h(below, below - 1)) + std::fabs(h(next, next - 1)),
-                   h11 = fma(0.75, s, double(h(i, i)));
+      const int64_t end = pass == 10 ? top : bottom, beside = pass == 10 ? top + 1 : bottom - 1;
+      const double s = std::fabs(h(beside, beside - 1)) + std::fabs(h(beside + 1, beside));
+      const double h11 = fma(0.75, s, double(h(end, end)));
       at = shifts_of(h11, -0.4375 * s, s, h11);
     } else {
       at = shifts_of(h(bottom - 1, bottom - 1), h(bottom - 1, bottom), h(bottom, bottom - 1), h(bottom, bottom));

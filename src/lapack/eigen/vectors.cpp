@@ -189,6 +189,25 @@ struct substitution {
     for (int part = 0; part < parts && factor != 1; ++part) multiply(end - first, x[part] + first, factor);
   }
 
+  // A vector begins in the rows of its eigenvalue, where each part has one element.
+  struct own_elements {
+    double of[2] = {1, 1};
+  };
+  own_elements begin(const value &at, bool left) const {
+    own_elements own;
+    if (at.parts == 2) {
+      const double above = t(at.first, at.last), below = t(at.last, at.first);
+      if (std::fabs(above) >= std::fabs(below))
+        own.of[!left] = at.im / above;
+      else
+        own.of[left] = -at.im / below;
+    }
+    for (int part = 0; part < at.parts; ++part) {
+      for (int64_t k = at.first; k <= at.last; ++k) store(x[part] + k, k == at.first + part ? own.of[part] : 0.0);
+    }
+    return own;
+  }
+
   void right(const value &at) const;
   void left(const value &at) const;
 };
@@ -197,17 +216,9 @@ struct substitution {
 
 // From the eigenvalue's rows up.
 void substitution::right(const value &at) const {
-  double own[2] = {1, 1};
-  if (at.parts == 2) {
-    const double above = t(at.first, at.last), below = t(at.last, at.first);
-    if (std::fabs(above) >= std::fabs(below))
-      own[1] = at.im / above;
-    else
-      own[0] = -at.im / below;
-  }
+  const own_elements own = begin(at, false);
   for (int part = 0; part < at.parts; ++part) {
-    for (int64_t k = 0; k < at.first; ++k) store(x[part] + k, -own[part] * t(k, at.first + part));
-    for (int64_t k = at.first; k <= at.last; ++k) store(x[part] + k, k == at.first + part ? own[part] : 0.0);
+    for (int64_t k = 0; k < at.first; ++k) store(x[part] + k, -own.of[part] * t(k, at.first + part));
   }
   for (int64_t j = at.first - 1; j >= 0; --j) {
     const int order = is_pair(j - 1) ? 2 : 1;
@@ -234,17 +245,9 @@ void substitution::right(const value &at) const {
 
 // From the eigenvalue's rows down. The vector shrinks before a column would make too much of its largest element.
 void substitution::left(const value &at) const {
-  double own[2] = {1, 1};
-  if (at.parts == 2) {
-    const double above = t(at.first, at.last), below = t(at.last, at.first);
-    if (std::fabs(above) >= std::fabs(below))
-      own[0] = at.im / above;
-    else
-      own[1] = -at.im / below;
-  }
+  const own_elements own = begin(at, true);
   for (int part = 0; part < at.parts; ++part) {
-    for (int64_t k = at.first; k <= at.last; ++k) store(x[part] + k, k == at.first + part ? own[part] : 0.0);
-    for (int64_t k = at.last + 1; k < n; ++k) store(x[part] + k, -own[part] * t(at.first + part, k));
+    for (int64_t k = at.last + 1; k < n; ++k) store(x[part] + k, -own.of[part] * t(at.first + part, k));
   }
   double most = 1;
   const int64_t behind = at.last + 1;
