@@ -30,7 +30,7 @@ template <class T> static void factor ZELK_GEQRF_ARGS(T) {
       // What every column loses of v.
       for (int64_t c = 0; c < behind; ++c) {
         const in_a_row<T> other{column + (c + 1) * ld}, v{column};
-        const auto sum = sum_row<order>(0, length, products_of<conjugated_factor>(other, v));
+        const auto sum = sum_row<order>(0, length, products_of<conjugating<plain_step>>(other, v));
         store(work + c, conjugate(times(factor, to_element<T>(sum))));
       }
       eliminate<T, rounded>(length, behind, {1, column, 0, work, 0, 1}, column + ld, ld);

@@ -1,6 +1,5 @@
 // One reflector on a matrix from either side, and two from the right in one pass.
 #include "core/zelk_core_level2.h"
-#include "lapack/reflector.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "zelk_avx2/lapack_qr.h"
@@ -124,7 +123,7 @@ template <class T> static void reflect_twice ZELK_APPLY_2HV_ARGS(T) {
   two_reflectors<T> x{length, v - 1, second, w, negated(tau1), negated(tau2), {}};
   // What the second vector has of the first.
   if constexpr (is_complex<T>) {
-    const auto terms = products_of<conjugated_factor>(in_a_row<T>{v + 1}, in_a_row<T>{second + 2});
+    const auto terms = products_of<conjugating<plain_step>>(in_a_row<T>{v + 1}, in_a_row<T>{second + 2});
     x.coupling = to_element<T>(sum_row<rounded_by_4>(0, length - 2, terms, to_register(w)));
   } else {
     const auto terms = products_of(in_a_row<T>{v + 1}, in_a_row<T>{second + 2});

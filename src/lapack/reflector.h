@@ -4,33 +4,16 @@
 #include <cmath>
 #include <limits>
 
+#include "lapack/scalars.h"
 #include "rounding/steps.h"
 
 namespace zelk {
 
-// Adds conj(a)·x, in the numbers' own precision.
-struct conjugated_factor {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    return plain_step::add<T, rounded>(sum, conjugate<T>(a), x);
-  }
-};
-
-// The length of `count` numbers, by a sum of squares over the largest so far. Zeros don't count.
+// The length of `count` numbers.
 template <class R, bool fuses> inline R scaled_length(int64_t count, const R *x) {
-  R scale = 0, sum = 1;
-  for (int64_t i = 0; i < count; ++i) {
-    const R size = std::fabs(load<R>(x + i));
-    if (size == 0) continue;
-    if (size > scale) {
-      const R r = scale / size;
-      sum = fuses ? fma(r * r, sum, R(1)) : 1 + sum * r * r;
-      scale = size;
-    } else {
-      const R r = size / scale;
-      sum = fuses ? fma(r, r, sum) : sum + r * r;
-    }
-  }
-  return scale * std::sqrt(sum);
+  scaled_squares<R, fuses> all;
+  for (int64_t i = 0; i < count; ++i) all.add(load<R>(x + i));
+  return all.root();
 }
 
 // The length of alpha and a column of length `rest`.

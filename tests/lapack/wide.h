@@ -1,6 +1,7 @@
 // Matrices in a wider type, for results that are multiplied out.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <cstdint>
@@ -20,6 +21,16 @@ template <class T> wide wide_of(T x) {
     return x;
 }
 template <class T> double precision() { return std::numeric_limits<real_of<T>>::epsilon(); }
+
+// The largest difference, as a number: zeros of both signs are equal. A NaN is infinitely far from everything.
+template <class T> double distance_of(const std::vector<T> &a, const std::vector<T> &b) {
+  long double most = a.size() == b.size() ? 0 : INFINITY;
+  for (size_t i = 0; i < a.size() && i < b.size(); ++i) {
+    const long double d = std::abs(wide_of(a[i]) - wide_of(b[i]));
+    most = std::isnan(d) ? INFINITY : std::max(most, d);
+  }
+  return most;
+}
 
 struct wide_matrix {
   int64_t n;

@@ -21,6 +21,13 @@ template <class T> struct band_matrix {
   T operator()(int64_t i, int64_t j) const { return load<T>(column(j) + i); }
   int64_t first(int64_t j) const { return std::max<int64_t>(0, j - above); }
   int64_t end(int64_t j) const { return std::min(rows, j + below + 1); }
+
+  // For fetch_pair(), in a loop over columns j and j + 1 that begins with row `begin`: the pair after the next one.
+  // Short columns come fast enough by themselves.
+  const T *later_pair(int64_t j, int64_t begin, bool forward = true) const {
+    const int64_t ahead = lda * int64_t(sizeof(T)) < 512 ? 0 : forward ? 4 : -4;
+    return a + (j + ahead) * lda - 2 * begin;
+  }
 };
 
 // A triangle with k diagonals beside the main one.
@@ -99,6 +106,16 @@ ZELK_INLINE void in_lanes(int64_t begin, int64_t end, const Work &work) {
 
 // ---- columns ----
 
+// Memory serves one run of addresses twice as fast as two. So the loops over the rows of two columns ask for a later
+// pair, in the order in which it lies.
+template <class N, class T> ZELK_INLINE void fetch_pair(const T *pair, int64_t row) {
+  if constexpr (lanes<N> == full_lanes<lane_number<T>>) {
+    const char *at = reinterpret_cast<const char *>(pair + 2 * row);
+    _mm_prefetch(at, _MM_HINT_T0);
+    if constexpr (is_complex<T>) _mm_prefetch(at + 64, _MM_HINT_T0);
+  }
+}
+
 // The orders of a column's sum, and of two at once, for real types.
 template <class R> inline constexpr row_sum one_column = sizeof(R) == 8 ? quarters_16_4 : quarters_32_4;
 template <class R> inline constexpr row_sum two_columns = sizeof(R) == 8 ? rounded_by_4 : rounded_by_16_4;
@@ -127,9 +144,10 @@ struct column_use {
 template <class T, int count, column_use use = {}> struct column_products {
   using S = abreast<lane_number<T>, count>;
   static constexpr bool packed = true;
-  const T *a[count], *x;
+  const T *a[count], *x, *later_pair = nullptr;
 
   template <bool rounded, class N> ZELK_INLINE void add(abreast<N, count> &sum, int64_t i) const {
+    if constexpr (count == 2) fetch_pair<N>(later_pair, i);
     const auto add_one = [&]<int c>(std::integral_constant<int, c>) {
       const int64_t row = i + c * use.shift;
       const N va = load_lanes<N>(a[c] + row);
@@ -143,9 +161,10 @@ template <class T, int count, column_use use = {}> struct column_products {
 };
 
 // Rows begin to end - 1 of y gain t[0] times the first column, then t[1] times the second, each fused.
-template <int count, class R>
-ZELK_INLINE void add_columns(int64_t begin, int64_t end, const R *const (&a)[count], const R (&t)[count], R *y) {
+template <int count, class R> ZELK_INLINE void add_columns(int64_t begin, int64_t end, const R *const (&a)[count],
+                                                           const R (&t)[count], R *y, const R *later_pair = nullptr) {
   in_lanes<R>(begin, end, [=]<class V>(V, int64_t i) {
+    if constexpr (count == 2) fetch_pair<V>(later_pair, i);
     V sum = load<V>(y + i);
 #pragma GCC unroll 2
     for (int c = 0; c < count; ++c) sum = fma(load<V>(a[c] + i), broadcast<V>(t[c]), sum);

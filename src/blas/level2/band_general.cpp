@@ -63,7 +63,9 @@ template <class T> static void add_plain(const band_matrix<T> &a, int64_t n, T a
     const T *a1 = a.column(j), *a2 = a.column(j + 1);
     if (rows.has_top) add(rows.top, j, t1);
     constexpr int smallest = std::is_same_v<T, float> ? 1 : full_lanes<lane_number<T>>;
+    const T *later_pair = a.later_pair(j, rows.begin);
     in_lanes<T, smallest>(rows.begin, rows.end, [=]<class N>(N, int64_t i) {
+      fetch_pair<N>(later_pair, i);
       const N sum = add_two<T>(load_lanes<N>(y + i), load_lanes<N>(a1 + i), spread<N>(t1), load_lanes<N>(a2 + i),
                                spread<N>(t2), where);
       store_lanes(y + i, sum);
@@ -133,7 +135,8 @@ static void add_transposed(const band_matrix<T> &a, int64_t n, T alpha, const T 
       const T element = a(rows.top, j), factor = load<T>(x + rows.top);
       sum.of[0] = number_of(conjugates ? crossed(conjugate(element), factor) : times(element, factor));
     }
-    sum = sum_row<two>(rows.begin, rows.end, column_products<T, 2, use>{{a.column(j), a.column(j + 1)}, x}, sum);
+    const column_products<T, 2, use> terms{{a.column(j), a.column(j + 1)}, x, a.later_pair(j, rows.begin)};
+    sum = sum_row<two>(rows.begin, rows.end, terms, sum);
     T second = element_of<T>(sum.of[1]);
     if (rows.has_bottom) second = add_fused_row<conjugates>(second, a(rows.bottom, j + 1), load<T>(x + rows.bottom));
     store(y + j, add_whole_product(load<T>(y + j), element_of<T>(sum.of[0]), alpha));

@@ -35,7 +35,8 @@ template <class R> struct symmetric_sweep {
     return sum_row<one_column<R>>(begin, end, terms).of[0];
   }
   abreast<R, 2> two(int64_t j, int64_t begin, int64_t end, abreast<R, 2> start) const {
-    const both_ways<2> terms{{{a.column(j), a.column(j + 1)}, x}, {factor(j), factor(j + 1)}, y};
+    const both_ways<2> terms{
+        {{a.column(j), a.column(j + 1)}, x, a.later_pair(j, begin)}, {factor(j), factor(j + 1)}, y};
     return sum_row<two_columns<R>>(begin, end, terms, start);
   }
 

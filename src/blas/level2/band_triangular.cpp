@@ -107,9 +107,9 @@ template <class R> struct contiguous_triangle {
     const int64_t k = a.k;
     if (a.upper && k > 0 && j >= k) add(j - k, j, t[0]);
     if (a.upper)
-      add_columns(a.first(j + 1), j, columns, t, x);
+      add_columns(a.first(j + 1), j, columns, t, x, a.later_pair(j, a.first(j + 1)));
     else
-      add_columns(j + 2, a.end(j), columns, t, x);
+      add_columns(j + 2, a.end(j), columns, t, x, a.later_pair(j, j + 2, false));
     for (int64_t c = 0; c < 2; ++c) store(x + j + c, a.times_diagonal(j + c, t[c]));
     if (k == 0) return;
     if (a.upper) {
@@ -139,9 +139,11 @@ template <class R> struct contiguous_triangle {
 
   // Columns j and j + 1, which have all their k inner rows, and their sums.
   void sum_two(int64_t j) const {
-    const column_products<R, 2, {.shift = 1}> terms{{a.column(j), a.column(j + 1)}, x};
+    const int64_t begin = a.inner_first(j);
+    const column_products<R, 2, {.shift = 1}> terms{
+        {a.column(j), a.column(j + 1)}, x, a.later_pair(j, begin, !a.upper)};
     const abreast<R, 2> own{{a.times_diagonal(j, at(j)), a.times_diagonal(j + 1, at(j + 1))}};
-    const auto sum = sum_row<two_columns<R>>(a.inner_first(j), a.inner_end(j), terms, own);
+    const auto sum = sum_row<two_columns<R>>(begin, a.inner_end(j), terms, own);
     store(x + j, sum.of[0]);
     store(x + j + 1, sum.of[1]);
   }
@@ -173,7 +175,9 @@ template <class R> struct contiguous_triangle {
     if (a.k == 0) return;
     const R *first = a.column(p), *second = a.column(q), *rows = x;
     const int64_t begin = a.upper ? a.first(p) : q + 1, end = a.upper ? q : a.end(p);
+    const R *later_pair = a.later_pair(std::min(p, q), begin, !a.upper);
     in_lanes<R>(begin, end, [=, x = x]<class V>(V, int64_t i) {
+      fetch_pair<V>(later_pair, i);
       const V both = fma(-load<V>(second + i), broadcast<V>(u), -(broadcast<V>(t) * load<V>(first + i)));
       store(x + i, load<V>(rows + i) + both);
     });
@@ -196,7 +200,8 @@ template <class R> struct contiguous_triangle {
     const int64_t k = a.k, begin = a.upper ? q - k : p + 1, end = a.upper ? p : p + k;
     R t = at(p);
     if (k > 0 && !a.upper) t = fma(-at(p + k), a(p + k, p), t);
-    const column_products<R, 2, {.subtracts = true}> terms{{a.column(p), a.column(q)}, x};
+    const R *later_pair = a.later_pair(std::min(p, q), begin, a.upper);
+    const column_products<R, 2, {.subtracts = true}> terms{{a.column(p), a.column(q)}, x, later_pair};
     const auto rest = sum_row<two_columns<R>>(begin, end, terms, abreast<R, 2>{{t, at(q)}});
     t = rest.of[0];
     if (k > 0 && a.upper) t = fma(-at(p - k), a(p - k, p), t);

@@ -203,7 +203,9 @@ TYPED_TEST(blocked_solve, kernel_bits) {
         if (divides && (is_complex<T> || letters[3] == 'U')) continue;
         triangular_data<T> got(letters.c_str(), m, n, number<T>(1)), want(letters.c_str(), m, n, number<T>(1));
         const triangular_call<T> &x = want.x;
-        const diagonal how = x.unit ? diagonal::unit : divides ? diagonal::divides : diagonal::reciprocal;
+        const diagonal_step how = x.unit    ? diagonal_step::unit
+                                  : divides ? diagonal_step::divides
+                                            : diagonal_step::reciprocal;
         guarded<T> packed(order * (order + 1) / 2 - (x.unit ? order : 0)), panel(24 * order);
         pack_triangle(got.x, how, packed.data());
         solve_packed(got.x, how, packed.data(), panel.data());

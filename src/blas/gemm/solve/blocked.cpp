@@ -37,10 +37,10 @@ template <class T> static bool lacks_reciprocals(const triangular_call<T> &x) {
 }
 
 template <class T> static void solve_block(const triangular_call<T> &x, const solve_memory<T> &memory) {
-  diagonal how = x.unit ? diagonal::unit : diagonal::reciprocal;
+  diagonal_step how = x.unit ? diagonal_step::unit : diagonal_step::reciprocal;
   if (!x.unit && lacks_reciprocals(x)) {
     if (is_complex<T>) return solve_unblocked(x);
-    how = diagonal::divides;
+    how = diagonal_step::divides;
   }
   // Whole registers and, from the left, whole tiles of rows are the kernel's.
   const int64_t whole = x.across() / solve_lanes<T> * solve_lanes<T>, edge = x.left ? x.m % solve_rows<T> : 0;

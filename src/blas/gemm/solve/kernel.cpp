@@ -22,7 +22,7 @@ static zelk_complex_double inverse(zelk_complex_double x, bool) { return smith_r
 
 // For each strip: what it takes from every row or column before it, then its own triangle, a diagonal element last in
 // its line.
-template <class T> void pack_triangle(const triangular_call<T> &x, diagonal how, T *packed) {
+template <class T> void pack_triangle(const triangular_call<T> &x, diagonal_step how, T *packed) {
   const int64_t order = x.order(), sign = x.solves_forward() ? 1 : -1;
   const bool along_columns = x.left == x.plain(); // the elements of a strip lie side by side
   const int64_t along = sign * (along_columns ? 1 : x.lda), deeper = sign * (along_columns ? x.lda : 1);
@@ -41,9 +41,9 @@ template <class T> void pack_triangle(const triangular_call<T> &x, diagonal how,
     }
     for (int i = 0; i < width; ++i) {
       for (int j = 0; j < i; ++j) *packed++ = factor(start + j, start + i);
-      if (how == diagonal::unit) continue;
+      if (how == diagonal_step::unit) continue;
       const T value = factor(start + i, start + i);
-      *packed++ = how == diagonal::divides ? value : inverse(value, conjugates);
+      *packed++ = how == diagonal_step::divides ? value : inverse(value, conjugates);
     }
   });
 }
@@ -79,7 +79,7 @@ template <class T, int across> struct solve_line {
       for (int r = 0; r < registers; ++r) at[r] = fma(-f, x.at[r], at[r]);
     }
   }
-  template <diagonal how> ZELK_INLINE void finish(const T &d) {
+  template <diagonal_step how> ZELK_INLINE void finish(const T &d) {
     if constexpr (is_complex<T>) {
       const V re = broadcast<V>(d.re), im = broadcast<V>(d.im), old = at[0];
       at[0] = re * old - im * at[1];
@@ -87,12 +87,12 @@ template <class T, int across> struct solve_line {
     } else {
       const V f = broadcast<V>(d);
 #pragma GCC unroll 4
-      for (int r = 0; r < registers; ++r) at[r] = how == diagonal::divides ? at[r] / f : at[r] * f;
+      for (int r = 0; r < registers; ++r) at[r] = how == diagonal_step::divides ? at[r] / f : at[r] * f;
     }
   }
 };
 
-template <class T, int across, diagonal how>
+template <class T, int across, diagonal_step how>
 static void solve_panel(int64_t order, const T *packed, real_of<T> *panel) {
   using line = solve_line<T, across>;
   constexpr int64_t length = line::registers * lanes<typename line::V>;
@@ -111,7 +111,7 @@ static void solve_panel(int64_t order, const T *packed, real_of<T> *panel) {
     for (int i = 0; i < width; ++i) {
 #pragma GCC unroll 4
       for (int j = 0; j < i; ++j) sum[i].subtract(*packed++, sum[j]);
-      if constexpr (how != diagonal::unit) sum[i].template finish<how>(*packed++);
+      if constexpr (how != diagonal_step::unit) sum[i].template finish<how>(*packed++);
       sum[i].put(panel + (start + i) * length);
     }
   });
@@ -163,7 +163,7 @@ static void move_panel(const triangular_call<T> &x, int64_t at, real_of<T> *pane
   });
 }
 
-template <class T, diagonal how>
+template <class T, diagonal_step how>
 static void solve_all(const triangular_call<T> &x, const T *packed, real_of<T> *panel) {
   constexpr int w = solve_lanes<T>;
   for_strips<is_complex<T> ? 1 : 3>(x.across() / w, [&](int64_t start, auto across) {
@@ -173,19 +173,19 @@ static void solve_all(const triangular_call<T> &x, const T *packed, real_of<T> *
   });
 }
 
-template <class T> void solve_packed(const triangular_call<T> &x, diagonal how, const T *packed, T *panel) {
+template <class T> void solve_packed(const triangular_call<T> &x, diagonal_step how, const T *packed, T *panel) {
   auto *numbers = reinterpret_cast<real_of<T> *>(panel);
-  if (how == diagonal::unit)
-    solve_all<T, diagonal::unit>(x, packed, numbers);
-  else if (is_complex<T> || how == diagonal::reciprocal)
-    solve_all<T, diagonal::reciprocal>(x, packed, numbers);
+  if (how == diagonal_step::unit)
+    solve_all<T, diagonal_step::unit>(x, packed, numbers);
+  else if (is_complex<T> || how == diagonal_step::reciprocal)
+    solve_all<T, diagonal_step::reciprocal>(x, packed, numbers);
   else if constexpr (!is_complex<T>)
-    solve_all<T, diagonal::divides>(x, packed, numbers);
+    solve_all<T, diagonal_step::divides>(x, packed, numbers);
 }
 
 #define INSTANTIATE(T)                                                                                                 \
-  template void pack_triangle(const triangular_call<T> &, diagonal, T *);                                              \
-  template void solve_packed(const triangular_call<T> &, diagonal, const T *, T *);
+  template void pack_triangle(const triangular_call<T> &, diagonal_step, T *);                                         \
+  template void solve_packed(const triangular_call<T> &, diagonal_step, const T *, T *);
 INSTANTIATE(float)
 INSTANTIATE(double)
 INSTANTIATE(zelk_complex_float)

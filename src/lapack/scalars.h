@@ -1,0 +1,103 @@
+// Formulas for single numbers: moduli and roots that neither overflow nor vanish, signs, sizes as numbers.
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+#include "simd/reg.h"
+
+namespace zelk {
+
+// A sum of squares over that of the largest number so far. Zeros don't count.
+template <class R, bool fuses = true> struct scaled_squares {
+  R scale = 0, sum = 1;
+
+  void add(R x) {
+    const R size = std::fabs(x);
+    if (size == 0) return;
+    if (size > scale) {
+      const R r = scale / size;
+      sum = fuses ? fma(r * r, sum, R(1)) : 1 + sum * r * r;
+      scale = size;
+    } else {
+      const R r = size / scale;
+      sum = fuses ? fma(r, r, sum) : sum + r * r;
+    }
+  }
+  R root() const { return scale * std::sqrt(sum); }
+};
+
+// √(a² + b²). Infinite if a part is, NaN or not.
+inline double hypot_scaled(double a, double b) {
+  double x = std::fabs(a), y = std::fabs(b);
+  if (!std::isfinite(x)) return std::isinf(y) ? y : x;
+  if (!std::isfinite(y)) return y;
+  if (x == 0) return y;
+  if (y == 0) return x;
+  const auto high = [](double v) { return int64_t(std::bit_cast<uint64_t>(v) >> 32); };
+  constexpr int64_t binade = 1 << 20;
+  const auto is_big = [&](double v) { return high(v) > 1364 * binade; };
+  const auto is_small = [&](double v) { return high(v) < 682 * binade; };
+  double scale = 1;
+  if (is_big(x) || is_big(y)) {
+    if (is_small(x) || is_small(y)) return x + y;
+    scale = 0x1p682;
+  } else if (is_small(x) || is_small(y)) {
+    scale = 0x1p-682;
+  }
+  x = x * (1 / scale);
+  y = y * (1 / scale);
+  const double larger = std::max(x, y), smaller = std::min(x, y);
+  const int64_t apart = high(larger) - high(smaller);
+  if (apart >= 2 * binade) {
+    if (apart > 55 * binade) return scale * (larger + smaller);
+    // √(1 + q) - 1 as a polynomial in q.
+    const double t = smaller / larger, q = t * t, u = q * q;
+    const double even =
+        ((-0.010412493633957803 * u + -0.02048934331153516) * u + -0.03906248565559298) * u + -0.12499999999895438;
+    const double odd =
+        ((0.015813828177262422 * u + 0.02734307994212597) * u + 0.06249999982708096) * u + 0.49999999999999756;
+    return scale * (larger + larger * (even * u + odd * q));
+  }
+  // The squares of the upper halves are exact.
+  const auto upper = [](double v) { return std::bit_cast<double>(std::bit_cast<uint64_t>(v) >> 32 << 32); };
+  const double x1 = upper(x), y1 = upper(y);
+  return scale * std::sqrt((x1 * x1 + y1 * y1) + ((x1 + x) * (x - x1) + (y1 + y) * (y - y1)));
+}
+
+inline double modulus(zelk_complex_double z) { return hypot_scaled(z.re, z.im); }
+inline float modulus(zelk_complex_float z) { return float(hypot_scaled(z.re, z.im)); }
+
+template <class T> inline T complex_root(T z) {
+  const double x = z.re, y = z.im, m = hypot_scaled(x, y);
+  const auto result = [](double re, double im) { return T{real_of<T>(re), real_of<T>(im)}; };
+  if (m == 0) return result(0, 0);
+  if (x > 0) {
+    const double re = std::sqrt(0.5 * (m + x));
+    return result(re, 0.5 * y / re);
+  }
+  const double w = std::sqrt(0.5 * (m - x)), im = y < 0 ? -w : w;
+  return result(0.5 * y / im, im);
+}
+
+inline float cosine(float x) { return float(std::cos(double(x))); }
+
+// a with the sign of b. A zero keeps its own.
+template <class R> inline R with_sign(R a, R b) {
+  if (b < 0) return a <= 0 ? a : -a;
+  return a >= 0 || std::isnan(a) ? a : -a;
+}
+
+// A size as a number that never converts back to less, and always converts back.
+template <class R> inline R rounded_up(int64_t n) {
+  constexpr R most = sizeof(R) == 4 ? 0x1p63 - 0x1p39 : 0x1p63 - 0x1p10;
+  R value = R(n);
+  if (value > most) return most;
+  if (int64_t(value) < n) value = value * (1 + std::numeric_limits<R>::epsilon());
+  return value > most ? most : value;
+}
+
+} // namespace zelk
