@@ -1,5 +1,6 @@
 // Products of a handle's matrix with a vector: shared among threads, on the best form of the matrix that there is.
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "core/sparse/layouts.h"
@@ -20,7 +21,8 @@ static int threads_for(const sparse_handle &a) {
   const int64_t n = lines(a.format, m);
   if (n == 0) return 1;
   const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
-  const int64_t worth = entries * int64_t(sizeof(index_t) + element_size(a.data_type)) / bytes_per_thread;
+  const int64_t worth =
+      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
   return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
 }
 
@@ -30,10 +32,10 @@ struct mv_source {
   bool by_columns;
 };
 
-// The transposed form is taken where it saves the partial vectors.
+// The transposed form is taken where it saves the partial vectors. Blocks stay as they are.
 static mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
   const bool by_columns = a.format == sparse_csc;
-  const bool helps = find_mv_case(by_columns, operation, descr).accumulates() &&
+  const bool helps = a.format != sparse_bsr && find_mv_case(by_columns, operation, descr).accumulates() &&
                      !find_mv_case(!by_columns, operation, descr).accumulates();
   return helps && a.has_prepared_data_t && a.data_t->values ? mv_source{*a.data_t, !by_columns}
                                                             : mv_source{*a.data, by_columns};
@@ -51,16 +53,22 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
 
   const mv_source source = choose_source(a, operation, descr);
   const sparse_matrix_data &m = source.m;
-  const int64_t n = operation == sparse_as_is ? a.rows : a.cols;
+  const int64_t n = int64_t(operation == sparse_as_is ? a.rows : a.cols) * m.block_size;
   const auto kernel = source.by_columns ? kernels::by_columns : kernels::by_rows;
+  std::atomic<sparse_status> status = sparse_success; // the last failure
   const auto run = [&](int thread, T *to) {
-    const line_range share = line_share(a.format, m, thread, threads);
-    kernel(share.begin, share.end, m.base, m.rows_start, m.rows_end, m.col_indx, static_cast<const T *>(m.values),
-           alpha, beta, x, to, operation, descr);
+    const auto [begin, end] = line_share(a.format, m, thread, threads);
+    const T *const values = static_cast<const T *>(m.values);
+    if (a.format != sparse_bsr)
+      kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
+    else if (const sparse_status answer =
+                 kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x,
+                                    to, operation, descr, m.block_col_major, m.block_size))
+      status = answer;
   };
   if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
     on_parts(threads, [&](int thread) { run(thread, y); });
-    return sparse_success;
+    return status;
   }
 
   // Every thread adds to a vector of its own.
@@ -71,18 +79,23 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
     run(thread, partials + thread * n);
   });
-  on_parts(threads, [&](int thread) {
-    kernels::merge(n * thread / threads, n * (thread + 1) / threads, n, threads, alpha, beta, partials, y);
-  });
+  if (status == sparse_success) {
+    on_parts(threads, [&](int thread) {
+      kernels::merge(n * thread / threads, n * (thread + 1) / threads, n, threads, alpha, beta, partials, y);
+    });
+  }
   zelk_serv_free(block);
-  return sparse_success;
+  return status;
 }
 
 static sparse_status check(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
   if (!known_operation(operation) || !valid_descr(descr)) return sparse_invalid_value;
-  if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
+  if (a.format != sparse_csr && a.format != sparse_csc && a.format != sparse_bsr) return sparse_not_supported;
   if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
   if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
+  // Elements are counted like indices.
+  if (index_t elements; __builtin_mul_overflow(std::max(a.rows, a.cols), a.data->block_size, &elements))
+    return sparse_not_supported;
   if (lacks(a.format, *a.data, a.data->values) || lacks(a.format, *a.data, a.data->col_indx))
     return sparse_internal_error;
   return sparse_success;

@@ -131,6 +131,25 @@ template <class T, register_type V> ZELK_INLINE V add_whole_product(V sum, V a, 
     return sum + times<T>(a, b);
 }
 
+// Adds conj(a)·x: the real part's products in turn, or, where products are `rounded`, as a whole like the imaginary
+// part's always. Single precision computes in double and rounds once.
+struct conjugated_line_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (!is_complex<T> || (rounded && std::is_same_v<T, zelk_complex_float>)) {
+      return conjugated_step::add<T, rounded>(sum, a, x);
+    } else if constexpr (std::is_same_v<T, zelk_complex_double>) {
+      return rounded ? add_whole_product<T>(sum, conjugate<T>(a), x) : difference_step<true>::add<T, false>(sum, a, x);
+    } else if constexpr (lanes<V> == 8) {
+      return join(add<T, rounded>(low_half(sum), low_half(a), low_half(x)),
+                  add<T, rounded>(high_half(sum), high_half(a), high_half(x)));
+    } else {
+      using D = reg<double, lanes<V>>;
+      return convert<V>(
+          difference_step<true>::add<zelk_complex_double, false>(convert<D>(sum), convert<D>(a), convert<D>(x)));
+    }
+  }
+};
+
 // Adds a·b: the real part as add_half_fused() does it, the imaginary part as add_whole_product().
 template <element_type T> ZELK_INLINE T add_half_whole(T sum, T a, T b) {
   if constexpr (is_complex<T>)

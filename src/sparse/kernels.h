@@ -17,6 +17,7 @@ template <class T> struct row_kernels;
   template <> struct mv_kernels<T> {                                                                                   \
     static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_mv_def_ker);                                             \
     static constexpr auto *by_columns = ZELK_SPARSE(letter##_csc_mv_def_ker);                                          \
+    static constexpr auto *by_blocks = ZELK_SPARSE(letter##_bsr_mv_def_ker);                                           \
     static constexpr auto *merge = ZELK_SPARSE(letter##_csr_mv_merge);                                                 \
     static constexpr auto *merge1 = ZELK_SPARSE(letter##_csr_mv_merge1);                                               \
     static constexpr auto *range = ZELK_SPARSE(letter##_csr_ng_n_mv_ker);                                              \

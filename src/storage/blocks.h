@@ -1,0 +1,185 @@
+// Matrices of square blocks in compressed rows, and the product of one block with its part of x.
+//
+// A line is what lies in a row in memory: a row of a row-major block, a column of a column-major one. Products go line
+// by line. Either a line's dot product with x goes onto the line's own element of y, or the line, times its own element
+// of x, goes onto all of y.
+#pragma once
+
+#include "rounding/orders.h"
+#include "rounding/terms.h"
+#include "simd/width.h"
+
+namespace zelk {
+
+// ---- lines as they are stored ----
+
+struct plain_lines {
+  template <class T> static constexpr row_sum order() {
+    if (is_complex<T>) return sizeof(T) == 8 ? rounded_by_8 : rounded_by_4;
+    return sizeof(T) == 4 ? quarters_32_4 : quarters_16_4;
+  }
+
+  // Four products meet by themselves. A fifth comes last, a fifth and a sixth join the halves.
+  template <int size, class T>
+  static ZELK_INLINE element_register<T> add_short_dot(element_register<T> sum, const T *line, const T *x) {
+    using V = elements<T, 2>;
+    using E = element_register<T>;
+    V halves = times<T>(load<V>(line), load<V>(x)) + times<T>(load<V>(line + 2), load<V>(x + 2));
+    if constexpr (size == 6) halves = plain_step::add<T, false>(halves, load<V>(line + 4), load<V>(x + 4));
+    if constexpr (is_complex<T>)
+      sum = sum + (low_half(halves) + high_half(halves));
+    else
+      sum = sum + (halves[0] + halves[1]);
+    return size == 5 ? plain_step::add<T, false>(sum, load<E>(line + 4), load<E>(x + 4)) : sum;
+  }
+
+  // y[i] := y[i] + line i · x
+  template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
+    using E = element_register<T>;
+    const auto each = [=](const auto &add_dot) {
+      for (int64_t i = 0; i < size; ++i) store(y + i, add_dot(load<E>(y + i), block + i * size));
+    };
+    if (size == 4) return each([=](E sum, const T *line) { return add_short_dot<4, T>(sum, line, x); });
+    if (size == 5) return each([=](E sum, const T *line) { return add_short_dot<5, T>(sum, line, x); });
+    if (size == 6) return each([=](E sum, const T *line) { return add_short_dot<6, T>(sum, line, x); });
+    each([=](E sum, const T *line) {
+      return sum_row<order<T>()>(0, size, products_of(in_a_row<T>{line}, in_a_row<T>{x}), sum);
+    });
+  }
+
+  // y := y + line 0 · x[0] + line 1 · x[1] ... Double complex has steps of its own for the last size mod 4 elements.
+  template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
+    const bool turns_last = std::is_same_v<T, zelk_complex_double> && size != 6;
+    const int64_t straight = turns_last ? size / 4 * 4 : size;
+    each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
+      store(y + i, add_lines<plain_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
+    });
+    for (int64_t i = straight; i < size; ++i) {
+      T sum = load<T>(y + i);
+      for (int64_t j = 0; j < size; ++j) sum = add_half_whole(sum, load<T>(block + j * size + i), load<T>(x + j));
+      store(y + i, sum);
+    }
+  }
+
+  // Lines begin to end - 1, one after another, onto the elements of one register. `at` is where they lie in line 0.
+  template <class Step, class T, bool rounded, class V>
+  static ZELK_INLINE V add_lines(V sum, const T *at, int64_t size, int64_t begin, int64_t end, const T *x) {
+    for (int64_t j = begin; j < end; ++j)
+      sum = Step::template add<T, rounded>(sum, load<V>(at + j * size), broadcast_element<V>(load<T>(x + j)));
+    return sum;
+  }
+
+  // Whole registers, half ones, then single elements.
+  template <class T, class Work> static ZELK_INLINE void each_width(int64_t i, int64_t end, const Work &work) {
+    constexpr int whole = 32 / sizeof(T), half = whole / 2;
+    for (; i + whole <= end; i += whole) work(elements<T, whole>{}, i);
+    if constexpr (half > 1) {
+      if (i + half <= end) work(elements<T, half>{}, i), i += half;
+    }
+    for (; i < end; ++i) work(element_register<T>{}, i);
+  }
+};
+
+// ---- lines whose elements are conjugated ----
+
+// Real types add up in another way here, too. Doubles take eight lines at a time.
+struct conjugated_lines {
+  static constexpr row_sum by_4_then_whole{{{4, 4}}, rounded_rest};
+
+  template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
+    using E = element_register<T>;
+    constexpr bool in_groups = std::is_same_v<real_of<T>, double>;
+    const int64_t grouped = in_groups ? size / 8 * 8 : size;
+    for (int64_t i = 0; i < size; ++i) {
+      const in_a_row<T> line{block + i * size}, xs{x};
+      const E old = load<E>(y + i);
+      if (i < grouped) {
+        constexpr row_sum order = std::is_same_v<T, double> ? by_4 : by_4_then_whole;
+        store(y + i, sum_row<order>(0, size, products_of<conjugated_line_step>(line, xs), old));
+      } else if constexpr (in_groups) {
+        constexpr row_sum order = is_complex<T> ? rounded_by_4 : quarters_16_4;
+        store(y + i, sum_row<order>(0, size, products_of<difference_step<true>>(line, xs), old));
+      }
+    }
+  }
+
+  template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
+    using E = element_register<T>;
+    constexpr bool in_groups = std::is_same_v<real_of<T>, double>;
+    const int64_t straight = size / 4 * 4, grouped = in_groups ? size / 8 * 8 : 0;
+    plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
+      V sum = load<V>(y + i);
+      int64_t j = 0;
+      if constexpr (std::is_same_v<T, zelk_complex_double>) {
+        for (; j < grouped; j += 8) sum = add_eight(sum, block + j * size + i, size, x + j);
+      }
+      store(y + i, plain_lines::add_lines<conjugated_line_step, T, false>(sum, block + i, size, j, size, x));
+    });
+    for (int64_t i = straight; i < size; ++i) {
+      E sum = load<E>(y + i);
+      int64_t j = 0;
+      if constexpr (in_groups) {
+        for (; j < grouped; j += 8) sum = add_eight_singly<T>(sum, block + j * size + i, size, x + j);
+      }
+      store(y + i, plain_lines::add_lines<conjugated_line_step, T, is_complex<T>>(sum, block + i, size, j, size, x));
+    }
+  }
+
+  // Eight lines onto a register of double complex elements: the real products one by one, the imaginary ones in pairs.
+  template <class V>
+  static ZELK_INLINE V add_eight(V sum, const zelk_complex_double *at, int64_t size, const zelk_complex_double *x) {
+    V real = sum, t[8];
+#pragma GCC unroll 8
+    for (int j = 0; j < 8; ++j) {
+      const V a = load<V>(at + j * size), turned = swap_pairs(a);
+      const zelk_complex_double other = load<zelk_complex_double>(x + j);
+      const V x_re = broadcast<V>(other.re), x_im = broadcast<V>(other.im);
+      real = fma(x_im, turned, fma(x_re, a, real));
+      t[j] = fma(x_im, turned, -(x_re * a));
+    }
+    return combine_parts(real, ((((sum + t[0]) + t[3]) + t[5]) + t[7]) + (((t[1] + t[2]) + t[4]) + t[6]));
+  }
+
+  // Eight lines onto one element behind the whole registers.
+  template <class T> static ZELK_INLINE element_register<T> add_eight_singly(element_register<T> sum, const T *at,
+                                                                             int64_t size, const T *x) {
+    using E = element_register<T>;
+    const auto line = [=](int j) { return load<E>(at + j * size); };
+    const auto other = [=](int j) { return load<E>(x + j); };
+    if constexpr (is_complex<T>) {
+      const auto w = [=](int j) { return times<T>(conjugate<T>(line(j)), other(j)); };
+      return (((sum + w(0)) + (w(2) + w(1))) + (w(5) + (w(4) + w(3)))) + (w(7) + w(6));
+    } else {
+      const auto pair = [=](int j) { return fma(line(j), other(j), line(j + 4) * other(j + 4)); };
+      return ((pair(0) + pair(2)) + (pair(1) + pair(3))) + sum;
+    }
+  }
+};
+
+} // namespace zelk
+
+namespace zelk::ZELK_WIDTH {
+
+// Block rows. Positions and columns count from `base`, rows from 0.
+template <class T> struct block_matrix {
+  const T *values;
+  const unaligned<index_t> *columns, *begins, *ends;
+  index_t base;
+  int64_t size; // of a block's edge
+  bool column_major;
+
+  ZELK_INLINE int64_t begin(int64_t row) const { return int64_t(begins[row]) - base; }
+  ZELK_INLINE int64_t end(int64_t row) const { return int64_t(ends[row]) - base; }
+  ZELK_INLINE int64_t column(int64_t position) const { return int64_t(columns[position]) - base; }
+  ZELK_INLINE const T *block(int64_t position) const { return values + position * size * size; }
+
+  // y := y + B·x, or with B transposed, for a block B.
+  template <class Lines> ZELK_INLINE void add_product(bool transposed, const T *block, const T *x, T *y) const {
+    if (transposed == column_major)
+      Lines::template dots<T>(block, size, x, y);
+    else
+      Lines::template updates<T>(block, size, x, y);
+  }
+};
+
+} // namespace zelk::ZELK_WIDTH
