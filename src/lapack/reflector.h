@@ -25,7 +25,7 @@ template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
     if (most == 0) return re + rest + im;
     const bool divides = std::isinf(inverse); // subnormal numbers
     const auto part = [=](R x) { return divides ? x / most : x * inverse; };
-    const R a = im / most, b = part(re), c = part(rest);
+    const R a = std::is_same_v<R, double> ? im / most : part(im), b = part(re), c = part(rest);
     return most * std::sqrt(fma(a, a, b * b) + c * c);
   } else {
     const R size = std::fabs(alpha), most = std::max(size, rest), least = std::min(size, rest);
@@ -43,7 +43,7 @@ template <class T> inline T make_reflector(int64_t count, T &alpha, T *x, bool d
   constexpr R least = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
   const auto length = [&] { return scaled_length<R, fuses>(count * parts<T>, reinterpret_cast<const R *>(x)); };
   const auto multiply = [&](auto factor) {
-    for (int64_t i = 0; i < count; ++i) store(x + i, times(factor, load<T>(x + i)));
+    for (int64_t i = 0; i < count; ++i) store(x + i, times(load<T>(x + i), factor));
   };
   const auto real_part = [&] {
     if constexpr (is_complex<T>)
