@@ -28,7 +28,9 @@ template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
     const R a = std::is_same_v<R, double> ? im / most : part(im), b = part(re), c = part(rest);
     return most * std::sqrt(fma(a, a, b * b) + c * c);
   } else {
-    const R size = std::fabs(alpha), most = std::max(size, rest), least = std::min(size, rest);
+    const R size = std::fabs(alpha);
+    const bool is_larger = size > rest; // a NaN stays in one of the two
+    const R most = is_larger ? size : rest, least = is_larger ? rest : size;
     if (least == 0) return most;
     const R r = least / most;
     return most * std::sqrt(1 + r * r);

@@ -128,6 +128,21 @@ TEST(qr, complex_vectors_in_bits) {
   });
 }
 
+TEST(qr, a_nan_reaches_the_diagonal) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    const int64_t m = 4, n = 1, lwork = 0;
+    for (int64_t place = 0; place < m; ++place) {
+      std::vector<T> column = rough_numbers<T>(m, 3);
+      column[place] = zelk::test::number<T>(NAN);
+      guarded<T> a(column), tau(1), work(1);
+      int64_t info = 0;
+      factor<T>(&m, &n, a, &m, tau, work, &lwork, &info);
+      EXPECT_TRUE(std::isnan(wide_of(T(a[0])).real())) << place;
+    }
+  });
+}
+
 TEST(qr, panels_with_w_and_y) {
   for (const bool right : {true, false}) {
     for (const auto &[m, n] : std::initializer_list<std::pair<int64_t, int64_t>>{

@@ -252,5 +252,15 @@ TEST(complete_pivoting, factors_multiply_to_the_matrix) {
         EXPECT_EQ(wide_of(T(zeros[k + k * lda])), wide(least));
       }
     }
+    if constexpr (is_complex<T>) { // the sum of the first pivot's parts is infinite
+      const real_of<T> most = std::numeric_limits<real_of<T>>::max();
+      const int64_t two = 2;
+      int64_t ipiv[2], jpiv[2], info = 5;
+      guarded<T> a(std::vector<T>{{most, most}, {}, {}, {most / 1024, 0}});
+      const T last = a[3];
+      factor(&two, a, &two, ipiv, jpiv, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_EQ(wide_of(T(a[3])), wide_of(last));
+    }
   });
 }
