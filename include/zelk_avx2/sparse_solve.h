@@ -1,0 +1,41 @@
+/* Kernels of solves with a sparse triangular or diagonal matrix. One call works out one element of the solution; the
+ * core library calls them in an order in which every row finds what it needs.
+ *
+ * Nothing is validated or allocated, and all of them return 0. Names, widths and element types are as in sparse.h.
+ */
+#ifndef ZELK_AVX2_SPARSE_SOLVE_H
+#define ZELK_AVX2_SPARSE_SOLVE_H
+
+#include "zelk_avx2/sparse.h"
+
+ZELK_BEGIN
+
+/* ---- CSR, row by row ----
+ *
+ * diag_pos has a position for each row, counted from 0 whatever the base: that of its diagonal entry. Entries left of
+ * the diagonal lie before it, those right of it behind it. If the diagonal isn't stored, which only a unit diagonal
+ * allows, it is where the entries right of it begin, or the row's end. x and y may be the same vector. */
+
+/* Row i = row_order[step] of a lower or an upper triangle:
+ *     y[i] := (alpha·x[i] - sum of a[i,j]·y[j]) / a[i,i]
+ * over the entries left or right of the diagonal, whose y[j] are solved. With unit_diag the divisor is 1. Positions in
+ * rows_start and rows_end and indices in col_indx count from `base`. */
+#define ZELK_SPARSE_SOLVE_LOWER_ROW(I, H, T)                                                                           \
+  (I unit_diag, I step, T alpha, const T *values, const I *col_indx, const I *rows_start, const I *row_order,          \
+   const I *diag_pos, const T *x, T *y, I base)
+#define ZELK_SPARSE_SOLVE_UPPER_ROW(I, H, T)                                                                           \
+  (I unit_diag, I step, T alpha, const T *values, const I *col_indx, const I *rows_end, const I *row_order,            \
+   const I *diag_pos, const T *x, T *y, I base)
+ZELK_SPARSE_EACH(int64_t, csr_ntl_sv_ker, ZELK_SPARSE_SOLVE_LOWER_ROW)
+ZELK_SPARSE_EACH(int64_t, csr_ntu_sv_ker, ZELK_SPARSE_SOLVE_UPPER_ROW)
+
+/* y[row] := alpha·x[row] / a[row,row], or divided by the conjugate. The second one is for complex types: with real
+ * ones it does nothing. The places of col_indx and the row pointers aren't read. */
+#define ZELK_SPARSE_SOLVE_DIAGONAL_ROW(I, H, T)                                                                        \
+  (I unit_diag, I row, T alpha, const T *values, const I *, const I *, const I *diag_pos, const T *x, T *y)
+ZELK_SPARSE_EACH(int64_t, csr_ntd_sv_ker, ZELK_SPARSE_SOLVE_DIAGONAL_ROW)
+ZELK_SPARSE_EACH(int64_t, csr_ctd_sv_ker, ZELK_SPARSE_SOLVE_DIAGONAL_ROW)
+
+ZELK_END
+
+#endif
