@@ -1,7 +1,6 @@
-/* Kernels of solves with a sparse triangular or diagonal matrix. One call works out one element of the solution; the
- * core library calls them in an order in which every row finds what it needs.
+/* Kernels of solves with a sparse triangular or diagonal matrix, which the core library calls.
  *
- * Nothing is validated or allocated, and all of them return 0. Names, widths and element types are as in sparse.h.
+ * Nothing is validated or allocated. Names, widths and element types are as in sparse.h.
  */
 #ifndef ZELK_AVX2_SPARSE_SOLVE_H
 #define ZELK_AVX2_SPARSE_SOLVE_H
@@ -11,6 +10,9 @@
 ZELK_BEGIN
 
 /* ---- CSR, row by row ----
+ *
+ * One call works out one element of the solution and returns 0. The calls come in an order in which every row finds
+ * what it needs.
  *
  * diag_pos has a position for each row, counted from 0 whatever the base: that of its diagonal entry. Entries left of
  * the diagonal lie before it, those right of it behind it. If the diagonal isn't stored, which only a unit diagonal
@@ -35,6 +37,17 @@ ZELK_SPARSE_EACH(int64_t, csr_ntu_sv_ker, ZELK_SPARSE_SOLVE_UPPER_ROW)
   (I unit_diag, I row, T alpha, const T *values, const I *, const I *, const I *diag_pos, const T *x, T *y)
 ZELK_SPARSE_EACH(int64_t, csr_ntd_sv_ker, ZELK_SPARSE_SOLVE_DIAGONAL_ROW)
 ZELK_SPARSE_EACH(int64_t, csr_ctd_sv_ker, ZELK_SPARSE_SOLVE_DIAGONAL_ROW)
+
+/* ---- dense triangles ----
+ *
+ * Solves T·y = x for a lower (l) or upper (u) triangle of order 8 or 64, stored as a whole square by columns. Neither
+ * its diagonal nor its other triangle is read: `inverse` has the reciprocals of the diagonal, ones for a unit diagonal.
+ * x and y may be the same vector. */
+#define ZELK_SPARSE_SOLVE_DENSE(I, H, T) (const T *block, const T *x, T *y, const T *inverse)
+ZELK_SPARSE_EACH(void, dense_l_sv8x8, ZELK_SPARSE_SOLVE_DENSE)
+ZELK_SPARSE_EACH(void, dense_u_sv8x8, ZELK_SPARSE_SOLVE_DENSE)
+ZELK_SPARSE_EACH(void, dense_l_sv64x64, ZELK_SPARSE_SOLVE_DENSE)
+ZELK_SPARSE_EACH(void, dense_u_sv64x64, ZELK_SPARSE_SOLVE_DENSE)
 
 ZELK_END
 

@@ -13,7 +13,7 @@ namespace zelk::ZELK_WIDTH {
 template <class T> struct mv_kernels;
 // Rows of products and sums of sparse matrices.
 template <class T> struct row_kernels;
-// Solves with CSR matrices, a row a call.
+// Solves with CSR matrices, a row a call, and with dense triangles.
 template <class T> struct solve_kernels;
 
 #define ZELK_SPARSE_KERNELS(letter, T, code)                                                                           \
@@ -41,6 +41,10 @@ template <class T> struct solve_kernels;
     static constexpr auto *upper_row = ZELK_SPARSE(letter##_csr_ntu_sv_ker);                                           \
     static constexpr auto *diagonal = ZELK_SPARSE(letter##_csr_ntd_sv_ker);                                            \
     static constexpr auto *conjugated_diagonal = ZELK_SPARSE(letter##_csr_ctd_sv_ker);                                 \
+    static constexpr auto *dense_lower_8 = ZELK_SPARSE(letter##_dense_l_sv8x8);                                        \
+    static constexpr auto *dense_upper_8 = ZELK_SPARSE(letter##_dense_u_sv8x8);                                        \
+    static constexpr auto *dense_lower_64 = ZELK_SPARSE(letter##_dense_l_sv64x64);                                     \
+    static constexpr auto *dense_upper_64 = ZELK_SPARSE(letter##_dense_u_sv64x64);                                     \
   };                                                                                                                   \
   template <> struct row_kernels<T> {                                                                                  \
     static constexpr int32_t data_type = code;                                                                         \
