@@ -49,6 +49,45 @@ ZELK_SPARSE_EACH(void, dense_u_sv8x8, ZELK_SPARSE_SOLVE_DENSE)
 ZELK_SPARSE_EACH(void, dense_l_sv64x64, ZELK_SPARSE_SOLVE_DENSE)
 ZELK_SPARSE_EACH(void, dense_u_sv64x64, ZELK_SPARSE_SOLVE_DENSE)
 
+/* ---- products in slices of 8 rows ----
+ *
+ * The matrix as solves keep it: a diagonal, and one or two sets of other entries in column steps. A step has a column
+ * and a value for each of a slice's rows; rows that have fewer are filled up with zeros, whose columns must name finite
+ * elements of x. Slice i has steps[i + 1] - steps[i] of them, right behind those of the slice before. All indices count
+ * from 0, and nothing is conjugated.
+ *
+ * A call works `slices` slices. With a positive tail_rows the last one is partial: it has so many rows, and no others
+ * are touched in y, x_rows and diagonal, which begin at the call's first row. x is the whole vector, x_rows the part of
+ * it that belongs to these rows. */
+
+/* y := A·x */
+#define ZELK_SPARSE_SLICES_FORWARD(I, H, T)                                                                            \
+  (const void *, I slices, I tail_rows, const I *col_indx, const T *values, const I *steps, const T *x, T *y)
+ZELK_SPARSE_EACH(void, mv_fwd_ker, ZELK_SPARSE_SLICES_FORWARD)
+
+/* y := y + A·x + diagonal·x_rows */
+#define ZELK_SPARSE_SLICES_BACKWARD(I, H, T)                                                                           \
+  (const void *, I slices, I tail_rows, const I *col_indx, const T *values, const I *steps, const T *x, T *y,          \
+   const T *x_rows, const T *diagonal)
+ZELK_SPARSE_EACH(void, mv_bwd_ker, ZELK_SPARSE_SLICES_BACKWARD)
+
+/* y := A·x + B·x + diagonal·x_rows */
+#define ZELK_SPARSE_SLICES_TWO_SETS(I, T)                                                                              \
+  const void *, I slices, I tail_rows, const I *col_indx, const T *values, const I *steps, const I *col_indx2,         \
+      const T *values2, const I *steps2, const T *x, T *y, const T *x_rows, const T *diagonal
+#define ZELK_SPARSE_SLICES_ALL(I, H, T) (ZELK_SPARSE_SLICES_TWO_SETS(I, T))
+ZELK_SPARSE_EACH(void, mv_all_ker, ZELK_SPARSE_SLICES_ALL)
+
+/* The same, and adds the sum of x_rows·y to *dot: its real part, for complex types. */
+#define ZELK_SPARSE_SLICES_DOT(I, R, T) (ZELK_SPARSE_SLICES_TWO_SETS(I, T), R * dot)
+#define ZELK_SPARSE_SLICES_DOT_BOTH(letter, R, T)                                                                      \
+  ZELK_EXPORT void zelk_sparse_##letter##_dotmv_all_ker_i4_avx2 ZELK_SPARSE_SLICES_DOT(int32_t, R, T);                 \
+  ZELK_EXPORT void zelk_sparse_##letter##_dotmv_all_ker_i8_avx2 ZELK_SPARSE_SLICES_DOT(int64_t, R, T);
+ZELK_SPARSE_SLICES_DOT_BOTH(s, float, float)
+ZELK_SPARSE_SLICES_DOT_BOTH(d, double, double)
+ZELK_SPARSE_SLICES_DOT_BOTH(c, float, zelk_complex_float)
+ZELK_SPARSE_SLICES_DOT_BOTH(z, double, zelk_complex_double)
+
 ZELK_END
 
 #endif

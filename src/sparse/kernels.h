@@ -13,7 +13,7 @@ namespace zelk::ZELK_WIDTH {
 template <class T> struct mv_kernels;
 // Rows of products and sums of sparse matrices.
 template <class T> struct row_kernels;
-// Solves with CSR matrices, a row a call, and with dense triangles.
+// Solves with CSR matrices, a row a call, and with dense triangles; products with matrices as solves keep them.
 template <class T> struct solve_kernels;
 
 #define ZELK_SPARSE_KERNELS(letter, T, code)                                                                           \
@@ -41,6 +41,10 @@ template <class T> struct solve_kernels;
     static constexpr auto *upper_row = ZELK_SPARSE(letter##_csr_ntu_sv_ker);                                           \
     static constexpr auto *diagonal = ZELK_SPARSE(letter##_csr_ntd_sv_ker);                                            \
     static constexpr auto *conjugated_diagonal = ZELK_SPARSE(letter##_csr_ctd_sv_ker);                                 \
+    static constexpr auto *multiply_forward = ZELK_SPARSE(letter##_mv_fwd_ker);                                        \
+    static constexpr auto *multiply_backward = ZELK_SPARSE(letter##_mv_bwd_ker);                                       \
+    static constexpr auto *multiply_all = ZELK_SPARSE(letter##_mv_all_ker);                                            \
+    static constexpr auto *multiply_all_dot = ZELK_SPARSE(letter##_dotmv_all_ker);                                     \
     static constexpr auto *dense_lower_8 = ZELK_SPARSE(letter##_dense_l_sv8x8);                                        \
     static constexpr auto *dense_upper_8 = ZELK_SPARSE(letter##_dense_u_sv8x8);                                        \
     static constexpr auto *dense_lower_64 = ZELK_SPARSE(letter##_dense_l_sv64x64);                                     \
