@@ -60,10 +60,13 @@ static bool is_too_long(const dfti_node *node) {
 
 static int32_t ask_backends(dfti_node *node) {
   int32_t status = DFT_OK;
+  bool short_of_memory = false;
   for (const dfti_bkd *const *bkd = node->bkdlist; bkd && *bkd; ++bkd) {
     status = (*bkd)->commit(*bkd, node);
     if (status == DFT_OK) return DFT_OK;
+    short_of_memory |= status == DFT_NO_MEMORY;
   }
+  if (short_of_memory) return DFT_NO_MEMORY; // whatever the backends behind it said
   return status != DFT_DECLINED ? status : is_too_long(node) ? int32_t(DFT_TOO_LONG) : int32_t(DFT_INVALID);
 }
 

@@ -54,6 +54,18 @@ template <class T> void put_sum_onto_old(T alpha, T s, T beta, T *y) {
              fma(alpha.im, s.re, fma(alpha.re, s.im, fma(beta.re, old.im, beta.im * old.re)))});
 }
 
+// alpha·s + beta·y in such chains, for registers of any type.
+template <class T, class V> ZELK_INLINE V sum_onto_old(T alpha, V s, T beta, V y) {
+  if constexpr (!is_complex<T>) {
+    return fma(broadcast<V>(alpha), s, broadcast<V>(beta) * y);
+  } else {
+    V sum = broadcast_pair<V>(-beta.im, beta.im) * swap_pairs(y);
+    sum = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(swap_pairs(s), y), sum);
+    sum = fma(broadcast_pair<V>(beta.re, alpha.re), combine_parts(y, s), sum);
+    return fma(broadcast_element<V>(alpha), real_parts(s), sum);
+  }
+}
+
 // The first step of every product that adds to elements of y anywhere: y := times(beta, y) for n elements. With
 // beta = 0 they are set to 0. Some kernels turn the product round for the last n mod 4 double complex elements.
 template <bool turns_last = false, class T> void scale_all(int64_t n, T beta, T *y) {

@@ -124,8 +124,8 @@ TEST(descriptors, ask_their_backends_in_order) {
   } cases[] = {
       {{nullptr}, DFT_OK, ""},
       {{&declines, &fails, &takes, &declines, nullptr}, DFT_OK, "dft"},
-      {{&fails, &declines, nullptr}, DFT_INVALID, "fd"},
       {{&declines, &fails, nullptr}, DFT_NO_MEMORY, "df"},
+      {{&fails, &declines, nullptr}, DFT_NO_MEMORY, "fd"},
   };
   for (const auto &c : cases) {
     descriptor d(DFT_DOUBLE, DFT_COMPLEX, {12});

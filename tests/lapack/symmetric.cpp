@@ -175,7 +175,7 @@ TEST(indefinite, factors_multiply_to_the_matrix) {
 }
 
 TEST(indefinite, worked_cases) {
-  const int64_t n = 3, two = 2;
+  const int64_t n = 3, two = 2, one = 1;
   int64_t ipiv[3], info = 0;
   double a[] = {0, 1, 2, NAN, 0, 3, NAN, NAN, 1};
   zelk_lapack_ps_avx2_dsytrf_l_small("L", &n, a, &n, ipiv, &info);
@@ -193,7 +193,7 @@ TEST(indefinite, worked_cases) {
   EXPECT_EQ(b[3], 0);
   EXPECT_EQ(info, 2);
   info = 5; // stays
-  zelk_lapack_ps_avx2_dsytrf_l_small("L", &two, b + 3, &two, ipiv, &info);
+  zelk_lapack_ps_avx2_dsytrf_l_small("L", &one, b + 3, &two, ipiv, &info);
   EXPECT_EQ(info, 5);
 }
 

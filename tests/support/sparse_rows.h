@@ -43,11 +43,13 @@ template <class T> sparse_matrix<T> draw(shape s, uint64_t seed = 1, bool rough 
   for (int64_t i = 0; i < s.rows; ++i) {
     int64_t wanted = std::min(s.every_row >= 0 ? s.every_row : random.below(s.most + 1), s.columns);
     std::vector<index_t> row;
-    if (s.has_diagonal && i < s.columns && s.columns > 0) row.push_back(i);
-    while (int64_t(row.size()) < wanted) {
-      index_t j = random.below(s.columns);
-      if (std::find(row.begin(), row.end(), j) == row.end()) row.push_back(j);
-    }
+    std::vector<bool> taken(s.columns);
+    const auto take = [&](index_t j) {
+      if (!taken[j]) row.push_back(j);
+      taken[j] = true;
+    };
+    if (s.has_diagonal && i < s.columns) take(i);
+    while (int64_t(row.size()) < wanted) take(random.below(s.columns));
     if (s.sorted)
       std::sort(row.begin(), row.end());
     else if (row.size() > 1)

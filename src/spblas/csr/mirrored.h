@@ -116,23 +116,23 @@ template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T a
 template <class T> inline constexpr int mirror_group = 64 / sizeof(T);
 
 // store(y, update(y, value, is_grouped)) for the elements of y that a row's entries are mirrored to. Returns whether
-// the row holds anything else.
+// the row holds a surplus.
 template <member me, class T, class Update>
 ZELK_INLINE bool update_mirrors(const csr_row<T> &row, index_t own, unaligned<T> *y, const Update &update) {
   using S = element_register<T>;
-  bool has_others = false;
+  bool has_surplus = false;
   const auto entry = [&](int64_t p, bool is_grouped) {
     const index_t column = row.columns[p];
     if (lies_in<strict_part(me)>(column, own))
       store(y + column, update(load<S>(y + column), load<S>(row.values + p), is_grouped));
     else
-      has_others |= has_factor_in_surplus(me) || column != own;
+      has_surplus |= has_factor_in_surplus(me) || column != own;
   };
   constexpr int64_t group = mirror_group<T>;
   int64_t p = row.begin;
   for (const int64_t grouped = row.end - (row.end - row.begin) % group; p < grouped; ++p) entry(p, true);
   for (; p < row.end; ++p) entry(p, false);
-  return has_others;
+  return has_surplus;
 }
 
 // What a row's sum has too much, added to `start`. In most matrices it is the diagonal, if anything.
@@ -187,7 +187,7 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
     if constexpr (has_factor_in_surplus(me))
       store(y + own, plain_step::add<T, false>(load<S>(y + own), all, to_register(alpha)));
     if (is_skew && is_empty) return;
-    const bool has_others = update_mirrors<me>(row, own, y, [=](S old, S value, bool is_grouped) {
+    const bool has_surplus = update_mirrors<me>(row, own, y, [=](S old, S value, bool is_grouped) {
       const S a = factor<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
       if constexpr (is_skew) {
         const S fresh = subtract_product<T, false>(old, a, own_x);
@@ -201,7 +201,7 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
     const S start = has_factor_in_surplus(me) ? S{} : -all;
     // Groups that add nothing still make a positive zero of a negative one.
     const S none = row.end - row.begin >= mirror_group<T> ? start + S{} : start;
-    const T rest = to_element<T>(has_others ? add_surplus<me>(row, own, alpha, x, start) : none);
+    const T rest = to_element<T>(has_surplus ? add_surplus<me>(row, own, alpha, x, start) : none);
     const T old = y[own];
     if constexpr (is_skew)
       y[own] = plus(old, negated(rest));

@@ -9,20 +9,6 @@ template <class T> inline constexpr row_sum row_order = is_complex<T>           
                                                         : std::is_same_v<T, double> && !wide_index ? rounded_by_8
                                                                                                    : rounded_one_by_one;
 
-// alpha * sum + beta * C.
-template <class T, class V> ZELK_INLINE V finished(T alpha, V sum, T beta, bool reads_c, V old) {
-  if constexpr (!is_complex<T>) {
-    const V factor = broadcast<V>(alpha);
-    return reads_c ? fma(factor, sum, broadcast<V>(beta) * old) : factor * sum;
-  } else {
-    if (!reads_c) return times<T>(sum, broadcast_element<V>(alpha));
-    V result = broadcast_pair<V>(-beta.im, beta.im) * swap_pairs(old);
-    result = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(swap_pairs(sum), old), result);
-    result = fma(broadcast_pair<V>(beta.re, alpha.re), combine_parts(old, sum), result);
-    return fma(broadcast_element<V>(alpha), real_parts(sum), result);
-  }
-}
-
 template <bool conjugates, class T, layout order>
 static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
   using step = std::conditional_t<is_complex<T>, difference_step<conjugates>, plain_step>;
@@ -33,8 +19,9 @@ static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
     p.c.template for_columns<true>([&]<class V>(V, int64_t j) __attribute__((always_inline)) {
       const column_terms<V, part::all, T, order, step> terms{row, p.b.from(j), own};
       const V sum = sum_row<row_order<T>>(row.begin, row.end, terms);
-      const V old = p.reads_c ? p.c.template load_row<V>(own, j) : V{};
-      p.c.store_row(own, j, finished(p.alpha, sum, p.beta, p.reads_c, old));
+      p.c.store_row(own, j,
+                    p.reads_c ? sum_onto_old(p.alpha, sum, p.beta, p.c.template load_row<V>(own, j))
+                              : times<T>(sum, broadcast_element<V>(p.alpha)));
     });
   }
 }

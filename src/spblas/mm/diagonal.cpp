@@ -29,12 +29,7 @@ template <class T, layout order> static void add_lines(int64_t lines, index_t le
   for (int64_t l = 0; l < lines; ++l) {
     constexpr bool by_rows = order == layout::row_major;
     T *const c = by_rows ? p.c.element(begin + l, 0) : p.c.element(begin, l);
-    int64_t scaled = length;
-    if constexpr (std::is_same_v<T, zelk_complex_double>) { // behind the fours the other product is rounded
-      if (p.reads_c && length > 0) scaled = length / 4 * 4;
-      for (int64_t i = scaled; i < length; ++i) store(c + i, times(load<T>(c + i), p.beta));
-    }
-    scale_all(scaled, p.beta, c);
+    scale_all<true>(length, p.beta, c);
     axpy(length, p.alpha, by_rows ? p.b.element(begin + l, 0) : p.b.element(begin, l), c);
   }
 }

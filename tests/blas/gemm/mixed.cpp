@@ -103,8 +103,8 @@ TYPED_TEST(mixed_products, special_values) {
       EXPECT_TRUE(same_bits(x.c.values(), nans<T>(x.c.size())));
       x.multiply(zero, number<T>(-0.0, 0));
       for (int64_t i = 0; i < order; ++i) EXPECT_TRUE(same_bits(x.c.values()[i], zero));
-      std::fill_n(x.c.data(), x.c.size(), nans<T>(1)[0]);
-      std::fill_n(x.b.data(), x.b.size(), one);
+      for (size_t i = 0; i < x.c.size(); ++i) store(x.c.data() + i, nans<T>(1)[0]); // at any address
+      for (size_t i = 0; i < x.b.size(); ++i) store(x.b.data() + i, one);
       x.multiply(one, zero);
       EXPECT_TRUE(same_numbers<T>({x.c.values()[0]}, {number<T>(order)})) << letters;
     }

@@ -166,20 +166,21 @@ TYPED_TEST(c1d, bluestein_serves_real_data) {
       for (int64_t j = 0; j < n; ++j) signal[j] = x[j * stride];
       const auto expected = transformed(signal, -1, 1);
       layout l = {n, 1, stride, 0, stride};
-      const guarded<T> input(x);
-      guarded<T> spectrum(2 * ((half - 1) * stride + 1)), back((n - 1) * stride + 1);
+      const guarded<T> input(x, 1);
+      guarded<T> spectrum(2 * ((half - 1) * stride + 1), 1), back((n - 1) * stride + 1, 1);
       dfti_node *node = describe<T>(l, DFT_REAL, stride == 1 ? dense : strided);
       ASSERT_EQ(node->methods->prepare_commit(node), 0);
       ASSERT_EQ(node->compute_forward(node, const_cast<T *>(input.data()), spectrum, nullptr, nullptr, nullptr), 0);
       for (int64_t k = 0; k < half; ++k) {
-        T *const value = spectrum + 2 * k * stride;
-        EXPECT_LE(std::abs(expected[k] - number(value[0], value[1])), bound<T>(n, 1)) << k;
+        auto *const value = anywhere(spectrum.data()) + 2 * k * stride;
+        EXPECT_LE(std::abs(expected[k] - number(T(value[0]), T(value[1]))), bound<T>(n, 1)) << k;
         if (k == 0 || 2 * k == n) value[1] = std::numeric_limits<T>::quiet_NaN();
       }
       node->backward_scale = 1.0 / double(n);
       ASSERT_EQ(node->methods->prepare_commit(node), 0);
       ASSERT_EQ(node->compute_backward(node, spectrum, back, nullptr, nullptr, nullptr), 0);
-      for (int64_t j = 0; j < n; ++j) EXPECT_LE(std::abs(back[j * stride] - x[j * stride]), bound<T>(n, 1)) << j;
+      for (int64_t j = 0; j < n; ++j)
+        EXPECT_LE(std::abs(anywhere(back.data())[j * stride] - x[j * stride]), bound<T>(n, 1)) << j;
       node->destroy(node);
     }
   }

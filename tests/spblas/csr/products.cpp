@@ -53,9 +53,10 @@ template <class T> void check_ranges(member me, void(*kernel) ZELK_MVOUT_PAR_ARG
   const bool from_first =
       me.kind == matrix_kind::symmetric && me.operation == operation::plain && !me.is_lower() && !me.is_unit();
   const std::vector<T> x = whole_numbers<T>(n, 2);
+  const std::vector<T> matrix = meant(a, me);
   for (auto [alpha, beta, odd] : runs<T>) {
     const csr_arrays<T> in(a, odd);
-    const std::vector<T> want = dense_product(meant(a, me), alpha, x, beta, old_y(n, beta));
+    const std::vector<T> want = dense_product(matrix, alpha, x, beta, old_y(n, beta));
     std::vector<T> result = old_y(n, beta);
     // Three ranges, the second one empty. Those that spread get a y each, of which the first holds the old one.
     for (auto [first, last] : {std::pair<index_t, index_t>{1, 60}, {61, 60}, {61, n}}) {
@@ -85,6 +86,7 @@ template <class T> static void check_whole(member me, void(*kernel) ZELK_MVOUT_S
   const sparse_matrix<T> a = draw_for<T>(me, 140);
   const index_t n = a.rows;
   const std::vector<T> x = whole_numbers<T>(n, 2);
+  const std::vector<T> matrix = meant(a, me);
   for (auto [alpha, beta, odd] : runs<T>) {
     const csr_arrays<T> in(a, odd);
     guarded<T> y(old_y(n, beta), odd);
@@ -92,7 +94,7 @@ template <class T> static void check_whole(member me, void(*kernel) ZELK_MVOUT_S
       kernel(&n, &n, &alpha, nullptr, nullptr, nullptr, nullptr, guarded<T>(x, odd), y, &beta);
     else
       kernel(&n, &n, &alpha, in.values, in.columns, in.begins, in.ends, guarded<T>(x, odd), y, &beta);
-    EXPECT_EQ(numbers_in(y.values()), numbers_in(dense_product(meant(a, me), alpha, x, beta, old_y(n, beta))));
+    EXPECT_EQ(numbers_in(y.values()), numbers_in(dense_product(matrix, alpha, x, beta, old_y(n, beta))));
   }
 }
 
