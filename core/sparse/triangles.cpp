@@ -33,12 +33,12 @@ struct triangle_rows {
   }
 };
 
-struct slice_plan {
+struct slice_needs {
   int64_t steps = 0, kind = 0;
   int64_t inner_values() const { return kind < 0 ? height * height : kind == 0 ? 0 : height; }
 };
 
-static slice_plan plan_slice(const triangle_rows &rows, int64_t slice) {
+static slice_needs needs_of(const triangle_rows &rows, int64_t slice) {
   int64_t outside[height] = {}, inside[height] = {}, nearest = height;
   rows.each_entry(slice, [&](int64_t i, int64_t column, int64_t) {
     const bool own = column / height == slice;
@@ -54,14 +54,14 @@ template <class T> static void fill_values(const triangle_rows &rows, sparse_tri
   T *to = static_cast<T *>(t.values), *inner = static_cast<T *>(t.inner);
   for (int64_t i = 0; i < rows.slices(); ++i) {
     const int64_t slice = rows.slice(i), first = int64_t(t.start[i]) * height;
-    const slice_plan plan = {t.steps[i], t.kinds[i]};
+    const slice_needs needs = {t.steps[i], t.kinds[i]};
     index_t *masks = t.masks + slice * height;
-    std::fill_n(inner, plan.inner_values(), T{});
+    std::fill_n(inner, needs.inner_values(), T{});
     int64_t taken[height] = {};
     rows.each_entry(slice, [&](int64_t row, int64_t column, int64_t p) {
       const int64_t r = row % height, k = column % height;
       if (column / height == slice) {
-        T &place = inner[plan.kind < 0 ? k * height + r : r];
+        T &place = inner[needs.kind < 0 ? k * height + r : r];
         place = plus(place, T(values[p])); // entries of one place add up
         masks[k] |= index_t(1) << r;
       } else {
@@ -71,12 +71,12 @@ template <class T> static void fill_values(const triangle_rows &rows, sparse_tri
       }
     });
     for (int64_t r = 0; r < height; ++r) {
-      for (int64_t at = first + taken[r] * height + r; at < first + plan.steps * height; at += height) {
+      for (int64_t at = first + taken[r] * height + r; at < first + needs.steps * height; at += height) {
         to[at] = {};
         t.columns[at] = rows.m.rows; // the 0 behind x: any other element might be infinite
       }
     }
-    inner += plan.inner_values();
+    inner += needs.inner_values();
   }
 }
 
@@ -100,10 +100,10 @@ bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sp
   const size_t size = element_size(data_type);
   int64_t steps = 0, inner = 0, entries = 0;
   for (int64_t i = 0; i < slices; ++i) {
-    const slice_plan plan = plan_slice(rows, i);
+    const slice_needs needs = needs_of(rows, i);
     rows.each_entry(i, [&](int64_t, int64_t, int64_t) { ++entries; });
-    steps += plan.steps;
-    inner += plan.inner_values();
+    steps += needs.steps;
+    inner += needs.inner_values();
   }
   if (steps * height > std::min<int64_t>(4 * (entries + m.rows), std::numeric_limits<index_t>::max())) return false;
 
@@ -120,10 +120,10 @@ bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sp
     return false;
   }
   for (int64_t i = 0; i < slices; ++i) {
-    const slice_plan plan = plan_slice(rows, rows.slice(i));
-    t.steps[i] = plan.steps;
-    t.start[i + 1] = t.start[i] + plan.steps;
-    t.kinds[i] = plan.kind;
+    const slice_needs needs = needs_of(rows, rows.slice(i));
+    t.steps[i] = needs.steps;
+    t.start[i + 1] = t.start[i] + needs.steps;
+    t.kinds[i] = needs.kind;
   }
   triangle = t;
   fill_triangle(data_type, m, lower, triangle);
