@@ -1,4 +1,4 @@
-// Solves with a handle's matrix as it is stored, row by row.
+// Solves with a handle's matrix: slice by slice if it was prepared for that, else row by row as it is stored.
 #include <numeric>
 
 #include "core/sparse/drivers.h"

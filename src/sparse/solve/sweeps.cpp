@@ -51,7 +51,7 @@ template <class T, row_end end, slice_form how> static void sweep_forward(sweep_
       unrolled<count>([&]<int r>() {
         constexpr int at = r * width;
         const V entries = load_rows<partial, V>(values + at, rows - at);
-        const V elements = step_elements<partial, V>(a.x, columns + at, rows - at);
+        const V elements = gather_rows<partial, V>(a.x, columns + at, rows - at);
         b[r] = is_complex<T> || partial ? b[r] - times<T>(entries, elements) : fma(-entries, elements, b[r]);
       });
     }
@@ -146,7 +146,7 @@ template <class T, row_end end, slice_form how> static void sweep_backward(sweep
       prefetch_ahead<slice_rows>(a.columns);
       unrolled<count>([&]<int r>() {
         constexpr int at = r * width;
-        sums[r] = add_product<T>(sums[r], load<V>(a.values + at), step_elements<false, V>(a.x, a.columns + at, width));
+        sums[r] = add_product<T>(sums[r], load<V>(a.values + at), gather_rows<false, V>(a.x, a.columns + at, width));
       });
     }
 
