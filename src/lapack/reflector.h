@@ -25,10 +25,12 @@ template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
     if (most == 0) return re + rest + im;
     const bool divides = std::isinf(inverse); // subnormal numbers
     const auto part = [=](R x) { return divides ? x / most : x * inverse; };
-    const R a = im / most, b = part(re), c = part(rest);
+    const R a = std::is_same_v<R, double> ? im / most : part(im), b = part(re), c = part(rest);
     return most * std::sqrt(fma(a, a, b * b) + c * c);
   } else {
-    const R size = std::fabs(alpha), most = std::max(size, rest), least = std::min(size, rest);
+    const R size = std::fabs(alpha);
+    const bool is_larger = size > rest; // a NaN stays in one of the two
+    const R most = is_larger ? size : rest, least = is_larger ? rest : size;
     if (least == 0) return most;
     const R r = least / most;
     return most * std::sqrt(1 + r * r);
@@ -43,7 +45,7 @@ inline T make_reflector(int64_t count, T &alpha, T *x, bool divides, real_of<T> 
   using R = real_of<T>;
   constexpr R least = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
   const auto multiply = [&](auto factor) {
-    for (int64_t i = 0; i < count; ++i) store(x + i, times(factor, load<T>(x + i)));
+    for (int64_t i = 0; i < count; ++i) store(x + i, times(load<T>(x + i), factor));
   };
   const auto opposite = [&](R length) {
     if constexpr (is_complex<T>)
