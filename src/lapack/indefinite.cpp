@@ -112,7 +112,9 @@ template <class T> static void factor(const stored_triangle<T> &x, int64_t *ipiv
     if (!(own >= alpha * below)) {
       const T around = largest_around(x, k, row);
       const bool far = is_far(below) || is_far(around);
-      if (!(own >= (far ? alpha * below * (below / around) : alpha * below * below / around))) {
+      const T enough = far ? alpha * below * (below / around) : alpha * below * below / around;
+      // Where that vanishes, a pivot of 0 or one whose quotients overflow could seem large.
+      if (!(own >= enough && std::isfinite(below / own))) {
         p = row;
         const T other = std::fabs(x.at(row, row));
         in_pairs = !(other >= alpha * around);

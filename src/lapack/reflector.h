@@ -25,10 +25,12 @@ template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
     if (most == 0) return re + rest + im;
     const bool divides = std::isinf(inverse); // subnormal numbers
     const auto part = [=](R x) { return divides ? x / most : x * inverse; };
-    const R a = im / most, b = part(re), c = part(rest);
+    const R a = std::is_same_v<R, double> ? im / most : part(im), b = part(re), c = part(rest);
     return most * std::sqrt(fma(a, a, b * b) + c * c);
   } else {
-    const R size = std::fabs(alpha), most = std::max(size, rest), least = std::min(size, rest);
+    const R size = std::fabs(alpha);
+    const bool is_larger = size > rest; // a NaN stays in one of the two
+    const R most = is_larger ? size : rest, least = is_larger ? rest : size;
     if (least == 0) return most;
     const R r = least / most;
     return most * std::sqrt(1 + r * r);
@@ -36,43 +38,29 @@ template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
 }
 
 // v replaces the `count` elements of x below alpha, which becomes the column's new element, real in any case. Returns
-// tau. A column that is what it should be keeps its sign, and its tau is 0. `divides`: every element by itself.
-template <class T> inline T make_reflector(int64_t count, T &alpha, T *x, bool divides) {
+// tau. `size` is the length of the whole column, which isn't 0; after small numbers were scaled up, again() finds it
+// anew. `divides`: every element by itself.
+template <class T, class Length>
+inline T make_reflector(int64_t count, T &alpha, T *x, bool divides, real_of<T> size, const Length &again) {
   using R = real_of<T>;
-  constexpr bool fuses = !std::is_same_v<T, float>;
   constexpr R least = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
-  const auto length = [&] { return scaled_length<R, fuses>(count * parts<T>, reinterpret_cast<const R *>(x)); };
   const auto multiply = [&](auto factor) {
-    for (int64_t i = 0; i < count; ++i) store(x + i, times(factor, load<T>(x + i)));
+    for (int64_t i = 0; i < count; ++i) store(x + i, times(load<T>(x + i), factor));
   };
-  const auto real_part = [&] {
+  const auto opposite = [&](R length) {
     if constexpr (is_complex<T>)
-      return alpha.re;
+      return alpha.re >= 0 ? -length : length;
     else
-      return alpha;
+      return alpha >= 0 ? -length : length;
   };
-  R rest = length();
-  if constexpr (is_complex<T>) {
-    if (rest == 0 && alpha.im == 0) return {};
-  } else {
-    if (rest == 0) return 0;
-  }
-  const auto opposite = [&] {
-    const R w = length_with(alpha, rest);
-    return real_part() >= 0 ? -w : w;
-  };
-  R beta = opposite();
   int64_t passes = 0;
-  for (; std::fabs(beta) < least; ++passes) {
+  for (; size < least; ++passes) {
     const T factor = number<T>(1 / least);
     multiply(factor);
     alpha = times(factor, alpha);
-    beta = beta * (1 / least);
+    size = size * (1 / least);
   }
-  if (passes > 0) {
-    rest = length();
-    beta = opposite();
-  }
+  R beta = opposite(passes > 0 ? again() : size);
   T tau;
   if constexpr (is_complex<T>) {
     const R inverse = 1 / beta, c = alpha.re - beta, d = alpha.im;
@@ -96,6 +84,21 @@ template <class T> inline T make_reflector(int64_t count, T &alpha, T *x, bool d
   for (; passes > 0; --passes) beta = beta * least;
   alpha = number<T>(beta);
   return tau;
+}
+
+// The same from the column alone. One that is what it should be keeps its sign, and its tau is 0.
+template <class T> inline T make_reflector(int64_t count, T &alpha, T *x, bool divides) {
+  using R = real_of<T>;
+  constexpr bool fuses = !std::is_same_v<T, float>;
+  const auto rest = [&] { return scaled_length<R, fuses>(count * parts<T>, reinterpret_cast<const R *>(x)); };
+  const R length = rest();
+  if constexpr (is_complex<T>) {
+    if (length == 0 && alpha.im == 0) return {};
+  } else {
+    if (length == 0) return 0;
+  }
+  return make_reflector(count, alpha, x, divides, length_with(alpha, length),
+                        [&] { return length_with(alpha, rest()); });
 }
 
 } // namespace zelk

@@ -106,6 +106,43 @@ TEST(qr, factors_multiply_to_the_matrix) {
   });
 }
 
+// Complex vectors are multiplied by one reciprocal, whose products with the elements' real parts are fused.
+TEST(qr, complex_vectors_in_bits) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    if constexpr (is_complex<T>) {
+      const int64_t m = 20, n = 1, lwork = 0;
+      const std::vector<T> before = rough_numbers<T>(m, 3);
+      guarded<T> a(before), tau(1), work(1);
+      int64_t info = 0;
+      factor<T>(&m, &n, a, &m, tau, work, &lwork, &info);
+      const auto c = before[0].re - a[0].re, d = before[0].im;
+      ASSERT_GE(std::fabs(c), std::fabs(d)); // as the diagonal has the other sign
+      const auto r = d / c, re = 1 / std::fma(r, d, c), im = -r * re;
+      for (int64_t i = 1; i < m; ++i) {
+        const T x = before[i];
+        EXPECT_EQ(a[i].re, std::fma(re, x.re, -(im * x.im)));
+        EXPECT_EQ(a[i].im, std::fma(im, x.re, re * x.im));
+      }
+    }
+  });
+}
+
+TEST(qr, a_nan_reaches_the_diagonal) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    const int64_t m = 4, n = 1, lwork = 0;
+    for (int64_t place = 0; place < m; ++place) {
+      std::vector<T> column = rough_numbers<T>(m, 3);
+      column[place] = zelk::test::number<T>(NAN);
+      guarded<T> a(column), tau(1), work(1);
+      int64_t info = 0;
+      factor<T>(&m, &n, a, &m, tau, work, &lwork, &info);
+      EXPECT_TRUE(std::isnan(wide_of(T(a[0])).real())) << place;
+    }
+  });
+}
+
 TEST(qr, panels_with_w_and_y) {
   for (const bool right : {true, false}) {
     for (const auto &[m, n] : std::initializer_list<std::pair<int64_t, int64_t>>{

@@ -175,7 +175,7 @@ TEST(indefinite, factors_multiply_to_the_matrix) {
 }
 
 TEST(indefinite, worked_cases) {
-  const int64_t n = 3, two = 2;
+  const int64_t n = 3, two = 2, one = 1;
   int64_t ipiv[3], info = 0;
   double a[] = {0, 1, 2, NAN, 0, 3, NAN, NAN, 1};
   zelk_lapack_ps_avx2_dsytrf_l_small("L", &n, a, &n, ipiv, &info);
@@ -193,8 +193,22 @@ TEST(indefinite, worked_cases) {
   EXPECT_EQ(b[3], 0);
   EXPECT_EQ(info, 2);
   info = 5; // stays
-  zelk_lapack_ps_avx2_dsytrf_l_small("L", &two, b + 3, &two, ipiv, &info);
+  zelk_lapack_ps_avx2_dsytrf_l_small("L", &one, b + 3, &two, ipiv, &info);
   EXPECT_EQ(info, 5);
+}
+
+// The bound for the pivot vanishes: 0 isn't large enough all the same.
+TEST(indefinite, no_pivot_of_zero_beside_a_tiny_column) {
+  const int64_t n = 3;
+  int64_t ipiv[3], info = 0;
+  float a[] = {0, 0, 0x1p-73f, NAN, 1, 0x1p50f, NAN, NAN, 0};
+  zelk_lapack_ps_avx2_ssytrf_l_small("L", &n, a, &n, ipiv, &info);
+  const float want[] = {0, 0x1p-73f, 0x1p123f, NAN, 0, 0, NAN, NAN, 1};
+  for (int i : {0, 1, 2, 4, 5, 8}) EXPECT_EQ(a[i], want[i]);
+  EXPECT_EQ(ipiv[0], -3);
+  EXPECT_EQ(ipiv[1], -3);
+  EXPECT_EQ(ipiv[2], 3);
+  EXPECT_EQ(info, 0);
 }
 
 TEST(complete_pivoting, factors_multiply_to_the_matrix) {
@@ -237,6 +251,16 @@ TEST(complete_pivoting, factors_multiply_to_the_matrix) {
         EXPECT_EQ(jpiv[k], n);
         EXPECT_EQ(wide_of(T(zeros[k + k * lda])), wide(least));
       }
+    }
+    if constexpr (is_complex<T>) { // the sum of the first pivot's parts is infinite
+      const real_of<T> most = std::numeric_limits<real_of<T>>::max();
+      const int64_t two = 2;
+      int64_t ipiv[2], jpiv[2], info = 5;
+      guarded<T> a(std::vector<T>{{most, most}, {}, {}, {most / 1024, 0}});
+      const T last = a[3];
+      factor(&two, a, &two, ipiv, jpiv, &info);
+      EXPECT_EQ(info, 0);
+      EXPECT_EQ(wide_of(T(a[3])), wide_of(last));
     }
   });
 }

@@ -39,7 +39,11 @@ template <class T> static void factor ZELK_GETC2_ARGS(T) {
         if (size >= largest) largest = size, row = i, column = j;
       }
     }
-    if (k == 0) threshold = std::max(precision * largest, least);
+    if (k == 0) {
+      // The sum of two parts can be infinite where they aren't.
+      if (is_complex<T>) largest = std::min(largest, std::numeric_limits<R>::max());
+      threshold = std::max(precision * largest, least);
+    }
     store(ipiv + k, row + 1);
     store(jpiv + k, column + 1);
     exchange_rows(k, k, order, ipiv, a, ld);

@@ -27,7 +27,7 @@ template <member me, class T> static groups groups_of(bool reads_c) {
 
 template <bool is_triangle, class T, layout order> static void
 multiply_transposed(int64_t m, const mm_product<T, order> p, groups in, diagonal_side left_out, bool is_unit) {
-  constexpr int tile = order == layout::column_major ? 1 : is_complex<T> ? 2 : 4;
+  constexpr int tile = order == layout::column_major ? 1 : std::is_same_v<T, double> ? 4 : 2;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);

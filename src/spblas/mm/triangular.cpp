@@ -31,8 +31,7 @@ whole_row(const mm_product<T, order> &p, const csr_row<T> &row, index_t own, int
       return rounded ? plain_step::add<T, true>(sum.of[r], a, x) : plain_step::add<T, false>(sum.of[r], a, x);
     });
   };
-  return sum_row<whole_order<T>>(row.begin, row.end, one_at_a_time<abreast<V, n>>(add),
-                                 p.scaled_c(own, j, none));
+  return sum_row<whole_order<T>>(row.begin, row.end, one_at_a_time<abreast<V, n>>(add), p.scaled_c(own, j, none));
 }
 
 template <class T> static bool has_any(const csr_row<T> &row, diagonal_side side, index_t own) {
