@@ -9,9 +9,11 @@
 #if ZELK_INDEX_BITS == 32
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i4
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i4
+#define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i4
 #else
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i8
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i8
+#define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i8
 #endif
 
 #define ZELK_CORE_SPARSE_EACH(name, ARGS)                                                                              \
@@ -103,6 +105,13 @@ ZELK_BEGIN
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha,
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
+
+/* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix. Entries may lie in any order; of several on
+ * the diagonal the first one counts. A diagonal that is neither stored everywhere nor taken as ones is an invalid
+ * value. x and y may be the same vector. y is unchanged unless the call succeeds. */
+ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha,
+                                                zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
+                                                const void *x, void *y);
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_transpose ZELK_CORE_SPARSE(transposeMatrix);
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_copy ZELK_CORE_SPARSE(copy_sparse_matrix);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
 #include "core/team.h"
 #include "core/zelk_core_settings.h"
@@ -78,16 +79,6 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   return sparse_success;
 }
 
-static sparse_status check(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
-  if (!known_operation(operation) || !valid_descr(descr)) return sparse_invalid_value;
-  if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
-  if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
-  if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
-  if (lacks(a.format, *a.data, a.data->values) || lacks(a.format, *a.data, a.data->col_indx))
-    return sparse_internal_error;
-  return sparse_success;
-}
-
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -95,22 +86,10 @@ using namespace zelk::ZELK_WIDTH;
 sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_handle *matrix, sparse_descr descr,
                                   const void *x, const void *beta, void *y) {
   if (!matrix || !alpha || !beta || !x || !y) return sparse_not_initialized;
-  if (const sparse_status status = check(operation, *matrix, descr)) return status;
+  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
-  const auto run = [&]<class T>(T) {
+  return run_with_type(matrix->data_type, [&]<class T>(T) {
     return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
                        static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
-  };
-  switch (matrix->data_type) {
-  case sparse_double:
-    return run(double{});
-  case sparse_single:
-    return run(float{});
-  case sparse_double_complex:
-    return run(zelk_complex_double{});
-  case sparse_single_complex:
-    return run(zelk_complex_float{});
-  default:
-    return sparse_internal_error;
-  }
+  });
 }

@@ -56,13 +56,22 @@ struct sparse_dia_data {
   };
 };
 
+// One side of a matrix's diagonal in slices of 8 rows, as sweeps read it (see zelk_avx2/sparse_sweeps.h).
+struct sparse_triangle {
+  index_t *start, *steps, *columns, *masks, *kinds;
+  void *values, *inner;
+};
+
 struct sparse_solve_data {
   index_t values_changed;
   // The matrix's order. With 8 or 64, dense_diag holds the whole matrix as one dense block, by columns. A matrix of
   // such an order that isn't stored so has 0 here.
   index_t dense_block;
   union {
-    void *dense_diag;
+    struct {
+      void *dense_diag;
+      sparse_triangle lower, upper;
+    };
     void *buffers[27];
   };
 };

@@ -5,6 +5,7 @@
 #include "zelk_avx2/sparse_esb.h"
 #include "zelk_avx2/sparse_mv.h"
 #include "zelk_avx2/sparse_product.h"
+#include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -12,6 +13,8 @@ namespace zelk::ZELK_WIDTH {
 template <class T> struct mv_kernels;
 // Rows of products and sums of sparse matrices.
 template <class T> struct row_kernels;
+// Solves with CSR matrices, a row a call, and with dense triangles; products with matrices as solves keep them.
+template <class T> struct solve_kernels;
 
 #define ZELK_SPARSE_KERNELS(letter, T, code)                                                                           \
   template <> struct mv_kernels<T> {                                                                                   \
@@ -32,6 +35,20 @@ template <class T> struct row_kernels;
     static constexpr auto *slices_dot_8 = ZELK_SPARSE(letter##_ESB_SpDOTMV_8);                                         \
     static constexpr auto *slices_dot_4 = ZELK_SPARSE(letter##_ESB_SpDOTMV_4);                                         \
     static constexpr auto *diagonals = ZELK_SPARSE(letter##_dia_mv_ker);                                               \
+  };                                                                                                                   \
+  template <> struct solve_kernels<T> {                                                                                \
+    static constexpr auto *lower_row = ZELK_SPARSE(letter##_csr_ntl_sv_ker);                                           \
+    static constexpr auto *upper_row = ZELK_SPARSE(letter##_csr_ntu_sv_ker);                                           \
+    static constexpr auto *diagonal = ZELK_SPARSE(letter##_csr_ntd_sv_ker);                                            \
+    static constexpr auto *conjugated_diagonal = ZELK_SPARSE(letter##_csr_ctd_sv_ker);                                 \
+    static constexpr auto *multiply_forward = ZELK_SPARSE(letter##_mv_fwd_ker);                                        \
+    static constexpr auto *multiply_backward = ZELK_SPARSE(letter##_mv_bwd_ker);                                       \
+    static constexpr auto *multiply_all = ZELK_SPARSE(letter##_mv_all_ker);                                            \
+    static constexpr auto *multiply_all_dot = ZELK_SPARSE(letter##_dotmv_all_ker);                                     \
+    static constexpr auto *dense_lower_8 = ZELK_SPARSE(letter##_dense_l_sv8x8);                                        \
+    static constexpr auto *dense_upper_8 = ZELK_SPARSE(letter##_dense_u_sv8x8);                                        \
+    static constexpr auto *dense_lower_64 = ZELK_SPARSE(letter##_dense_l_sv64x64);                                     \
+    static constexpr auto *dense_upper_64 = ZELK_SPARSE(letter##_dense_u_sv64x64);                                     \
   };                                                                                                                   \
   template <> struct row_kernels<T> {                                                                                  \
     static constexpr int32_t data_type = code;                                                                         \

@@ -160,6 +160,24 @@ TEST(svd, ends_of_the_range) {
   EXPECT_NEAR(r.s[1] / most, 1, 1e-14);
 }
 
+// Beside the diagonal of a matrix that is diagonal otherwise a NaN could pass for a small element.
+TEST(svd, a_nan_shows) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    for (const int64_t n : {2, 3, 5}) {
+      for (const double diagonal : {0, 1}) {
+        for (const int64_t at : {int64_t(1), n}) { // below the diagonal, above it
+          std::vector<T> a(n * n);
+          for (int64_t i = 0; i < n; ++i) a[i + i * n] = zelk::test::number<T>(diagonal);
+          a[at] = nans<T>(1)[0];
+          const auto r = decompose<T>('N', n, n, a, n);
+          EXPECT_TRUE(std::isnan(r.s[0]) || std::isnan(r.s[1])) << n << " " << diagonal << " " << at;
+        }
+      }
+    }
+  });
+}
+
 // ---- roots ----
 
 namespace {
@@ -256,6 +274,12 @@ TEST(secular, roots) {
                       {-0.143048838f, -0.00116671703f, -0.989700735f, 0.0052653458f, 0.00040795331f},
                       8.7768383f},
                      "large slopes");
+  // At the first guess the slope is infinite.
+  check_roots<float>(zelk_lapack_ps_avx2_slasd4,
+                     {{4.84392156e-14f, 0.623988152f, 1.08726919f, 1.90976548f, 2.81945777f},
+                      {0.000183656666f, -0.0017834605f, 0.999950826f, -0.00249014329f, -0.00942943431f},
+                      0.114664592f},
+                     "tiny pole");
 }
 
 // ---- joined halves ----

@@ -117,9 +117,9 @@ template <class R> static R negligible(R scale, R floor) {
   return floor > product ? floor : R(product);
 }
 
-// √(a² + b²) for sizes a and b.
+// √(a² + b²) for sizes a and b. A NaN stays one.
 template <class R> static R length_of(R a, R b) {
-  const R most = std::max(a, b), other = std::min(a, b), r = other / most;
+  const R most = std::isnan(b) ? b : std::max(a, b), other = std::min(a, b), r = other / most;
   return other == 0 ? most : most * std::sqrt(fma(r, r, R(1)));
 }
 
@@ -202,9 +202,9 @@ template <class T> static void make_real(const matrices<T> &all, int64_t p, int6
 // False if the pair is small already.
 template <class T> static bool rotate_pair(matrices<T> &all, int64_t p, int64_t q) {
   using R = real_of<T>;
-  const auto is_small = [&](R floor) {
+  const auto is_small = [&](R floor) { // a NaN isn't: it has to show in the result
     const R limit = negligible(all.scale, floor);
-    return !(size_of(all.at(p, q)) > limit) && !(size_of(all.at(q, p)) > limit);
+    return size_of(all.at(p, q)) <= limit && size_of(all.at(q, p)) <= limit;
   };
   const auto raise_scale = [&] {
     all.raise_scale(p);

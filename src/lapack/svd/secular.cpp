@@ -273,7 +273,8 @@ template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
     if (e.w * eta >= 0) eta = -(e.w / e.slope);
     eta = e.step_for(eta);
     const R there = e.tau + eta;
-    if (there > high || there < low) {
+    // Beside a tiny pole the slope can leave the range, and no step comes of it.
+    if (!(there <= high && there >= low) || std::isinf(e.slope)) {
       eta = ((e.w < 0 ? high : low) - e.tau) / 2;
       if (is_geometric) {
         if (e.w < 0 && e.tau > 0) eta = std::sqrt(high * e.tau) - e.tau;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "rounding/steps.h"
+#include "simd/sum.h"
 #include "simd/width.h"
 
 namespace zelk {
@@ -35,6 +36,32 @@ template <bool partial, class V, class T> ZELK_INLINE void store_rows(T *p, V v,
     store(p, v);
   else if (rows > 0)
     store_part(p, v, rows * parts<T>);
+}
+
+// All elements of a register added, the upper half onto the lower half until one is left.
+template <class T, class V> ZELK_INLINE T fold_all(V v) {
+  if constexpr (lanes<V> == parts<T>)
+    return std::bit_cast<T>(v);
+  else
+    return fold_all<T>(fold(v));
+}
+
+// The same for the rows of a whole slice. Four single numbers meet as neighbours.
+template <class T, class V, int count> ZELK_INLINE T fold_rows(const V (&rows)[count]) {
+  V sums[count];
+#pragma GCC unroll 4
+  for (int r = 0; r < count; ++r) sums[r] = rows[r];
+#pragma GCC unroll 2
+  for (int half = count / 2; half > 0; half /= 2) {
+#pragma GCC unroll 2
+    for (int r = 0; r < half; ++r) sums[r] += sums[r + half];
+  }
+  if constexpr (std::is_same_v<T, float> && lanes<V> == 8)
+    return fold_neighbours(fold(sums[0]));
+  else if constexpr (std::is_same_v<T, float>)
+    return fold_neighbours(sums[0]);
+  else
+    return fold_all<T>(sums[0]);
 }
 
 } // namespace zelk

@@ -1,7 +1,6 @@
 // Products with a matrix in slices: the sums of a slice's rows lie side by side in registers, and every column step
 // adds an entry to each.
 #include "rounding/scaling.h"
-#include "simd/sum.h"
 #include "sparse/esb/rows.h"
 #include "storage/row_terms.h"
 #include "zelk_avx2/sparse_esb.h"
@@ -18,14 +17,6 @@ template <class T> struct slice_range {
   // Entries of slice i.
   int64_t entries(int64_t i) const { return int64_t(load<index_t>(stop + i)) - load<index_t>(start + i); }
 };
-
-// All elements of a register added, the upper half onto the lower half until one is left.
-template <class T, class V> ZELK_INLINE T fold_all(V v) {
-  if constexpr (lanes<V> == parts<T>)
-    return std::bit_cast<T>(v);
-  else
-    return fold_all<T>(fold(v));
-}
 
 // The elements of x that one column step needs.
 template <bool partial, class V, class T> ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
@@ -83,19 +74,7 @@ static void multiply_slices(slice_range<T> a, const T *x, T *y, T *dot, T alpha,
   const int64_t full = a.full();
   for (int64_t i = 0; i < full; ++i) multiply(std::false_type{}, i, height);
   if (a.tail_rows != 0) multiply(std::true_type{}, full, a.tail_rows);
-  if constexpr (with_dot) {
-#pragma GCC unroll 2
-    for (int half = count / 2; half > 0; half /= 2) {
-#pragma GCC unroll 2
-      for (int r = 0; r < half; ++r) dots[r] += dots[r + half];
-    }
-    if constexpr (std::is_same_v<T, float> && height == 8)
-      store(dot, fold_neighbours(fold(dots[0])));
-    else if constexpr (std::is_same_v<T, float>)
-      store(dot, fold_neighbours(dots[0]));
-    else
-      store(dot, fold_all<T>(dots[0]));
-  }
+  if constexpr (with_dot) store(dot, fold_rows<T>(dots));
 }
 
 // ---- slices of any height ----

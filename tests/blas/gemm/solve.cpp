@@ -87,7 +87,9 @@ C fused_scale(C alpha, C b) {
   return {std::fma(b.re, alpha.re, -(b.im * alpha.im)), std::fma(alpha.re, b.im, b.re * alpha.im)};
 }
 C less_product(C t, C x, C v) {
-  return {std::fma(v.im, x.im, -std::fma(x.re, v.re, -t.re)), t.im + std::fma(-x.re, v.im, -(v.re * x.im))};
+  float rest = std::fma(x.re, v.re, -t.re);
+  asm("" : "+x"(rest)); // the compiler may form -rest at once, which changes the sign of a zero
+  return {std::fma(v.im, x.im, -rest), t.im + std::fma(-x.re, v.im, -(v.re * x.im))};
 }
 C less_rounded(C t, C x, C v) { return {t.re - (x.re * v.re - x.im * v.im), t.im - (x.re * v.im + x.im * v.re)}; }
 C over(C b, C c) {
@@ -186,6 +188,22 @@ TYPED_TEST(unblocked_solve, bits) {
         solve_plainly(want.x);
         EXPECT_TRUE(same_bits(got.b.values(), want.b.values())) << letters << ' ' << m << ' ' << n;
       }
+    }
+  }
+}
+
+// Where terms cancel, or are zeros themselves.
+TEST(unblocked_complex_solve, signs_of_zeros) {
+  for (const std::string &letters : all_letters()) {
+    for (const auto &[m, n] : {std::pair<int64_t, int64_t>{3, 1}, {4, 9}, {9, 4}, {13, 2}}) {
+      const size_t size = triangular_data<C>::size(letters.c_str(), m, n);
+      std::vector<C> a = whole_numbers<C>(size, 1, 1);
+      for (size_t i = 0; i < size; i += (letters[0] == 'L' ? m : n) + 2) a[i] = {1, 1};
+      const std::vector<C> b = whole_numbers<C>((m + 1) * n - 1, 2, 1);
+      triangular_data<C> got(letters.c_str(), m, n, {1, 0}, a, b), want(letters.c_str(), m, n, {1, 0}, a, b);
+      solve_unblocked(got.x);
+      solve_plainly(want.x);
+      EXPECT_TRUE(same_bits(got.b.values(), want.b.values())) << letters << ' ' << m << ' ' << n;
     }
   }
 }

@@ -43,7 +43,10 @@ template <class T, class Body> static ZELK_INLINE void for_runs(int64_t count, c
 // t - x·v.
 template <class V> static ZELK_INLINE V subtract(V t, V x, V v) { return fma(-x, v, t); }
 template <class V> static ZELK_INLINE split<V> subtract(split<V> t, split<V> x, split<V> v) {
-  return {fma(v.im, x.im, -fma(x.re, v.re, -t.re)), t.im + fma(-x.re, v.im, -(v.re * x.im))};
+  V rest = fma(x.re, v.re, -t.re);
+  // Of a single element the compiler would form -rest at once, and a zero would get the other sign.
+  if constexpr (lanes<V> == 1) asm("" : "+x"(rest));
+  return {fma(v.im, x.im, -rest), t.im + fma(-x.re, v.im, -(v.re * x.im))};
 }
 
 // How single complex elements, those behind the last four, subtract the product with a conjugate.
@@ -161,21 +164,29 @@ template <class T> static void solve_by_columns(const triangular_call<T> &x) {
 
 namespace {
 
+// -crossed(b, a). Negated afterwards, a part that is 0 could have the other sign.
+template <class T, class V> ZELK_INLINE V less_crossed(V b, V a) {
+  if constexpr (element_type<V>)
+    return {fma(b.im, a.im, -(b.re * a.re)), fma(-b.re, a.im, -(b.im * a.re))};
+  else
+    return fma(negate_imaginary(swap_pairs(b)), imaginary_parts(a), -(b * real_parts(a)));
+}
+
 // Subtracts op(a)·b.
 template <bool conjugates> struct solving_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V b) {
     if constexpr (!is_complex<T>) {
       return rounded ? sum - a * b : fma(-a, b, sum);
     } else if constexpr (element_type<V>) {
-      const V factor = conjugates ? zelk::conjugate(a) : a;
-      const V product = rounded ? rounded_product(factor, b) : conjugates ? times(b, factor) : crossed(b, factor);
+      if (!rounded) return plus(sum, conjugates ? times(b, V{-a.re, a.im}) : less_crossed<T>(b, a));
+      const V product = rounded_product(conjugates ? zelk::conjugate(a) : a, b);
       return {sum.re - product.re, sum.im - product.im};
     } else if constexpr (sizeof(V) == 8) {
       return narrow(add<T, rounded>(widen(sum), widen(a), widen(b)));
     } else {
+      if (!rounded) return sum + (conjugates ? times<T>(b, negate_real(a)) : less_crossed<T>(b, a));
       const V factor = conjugates ? zelk::conjugate<T>(a) : a;
-      if (rounded) return sum - add_alternating(real_parts(factor) * b, imaginary_parts(factor) * swap_pairs(b));
-      return sum - (conjugates ? times<T>(b, factor) : crossed<T>(b, factor));
+      return sum - add_alternating(real_parts(factor) * b, imaginary_parts(factor) * swap_pairs(b));
     }
   }
 };
@@ -199,7 +210,7 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
       return solve_side_by_side(x, from, to, [&]<class Lanes>(Lanes *t) {
         for (int64_t step = 0; step < x.m; ++step) {
           const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
-          if (first < 0 || first + step > short_column) __builtin_unreachable(); // the long steps of the order never run
+          if (first < 0 || first + step > short_column) __builtin_unreachable(); // long steps of the order never run
           const auto terms = one_at_a_time<Lanes>([&](Lanes &sum, int64_t k, bool rounded) {
             const Lanes a = spread<V>(load<T>(x.a + k + i * x.lda));
             using Step = solving_step<conjugates>;

@@ -1,0 +1,35 @@
+// What the drivers of products and solves with a handle's matrix begin with.
+#pragma once
+
+#include "core/zelk_core_sparse.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// What is wrong with op(matrix) of a CSR or CSC handle, taken as `descr` says. Others aren't supported.
+inline sparse_status check_matrix(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
+  if (!known_operation(operation) || !valid_descr(descr)) return sparse_invalid_value;
+  if (a.format != sparse_csr && a.format != sparse_csc) return sparse_not_supported;
+  if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
+  if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
+  if (lacks(a.format, *a.data, a.data->values) || lacks(a.format, *a.data, a.data->col_indx))
+    return sparse_internal_error;
+  return sparse_success;
+}
+
+// run(T{}) for the element type of a handle.
+template <class Run> sparse_status run_with_type(int32_t data_type, const Run &run) {
+  switch (data_type) {
+  case sparse_double:
+    return run(double{});
+  case sparse_single:
+    return run(float{});
+  case sparse_double_complex:
+    return run(zelk_complex_double{});
+  case sparse_single_complex:
+    return run(zelk_complex_float{});
+  default:
+    return sparse_internal_error;
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH

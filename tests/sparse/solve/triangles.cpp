@@ -1,0 +1,83 @@
+// Triangles of CSR matrices in slices: built, solved with, and filled with new values.
+#include "core/sparse/triangles.h"
+
+#include "tests/sparse/matrices.h"
+
+namespace zelk::test::ZELK_WIDTH {
+namespace {
+
+void free_triangle(sparse_triangle &t) {
+  for (index_t **array : {&t.start, &t.steps, &t.columns, &t.masks, &t.kinds}) release(*array);
+  release(t.values);
+  release(t.inner);
+}
+
+// Whole numbers and a diagonal of powers of two leave one right answer.
+template <class T> void expect_solutions(const dense_matrix<T> &a, const sparse_triangle &triangle, bool lower) {
+  const index_t n = a.rows;
+  const std::vector<T> solution = whole_numbers<T>(n, n);
+  std::vector<T> diagonal(n), reciprocals(n);
+  for (index_t i = 0; i < n; ++i) {
+    const double sign = i % 3 ? 1 : -1, size = i % 2 ? 2 : 1;
+    diagonal[i] = i % 5 == 0 ? number<T>(0, sign * size) : number<T>(sign * size);
+    reciprocals[i] = i % 5 == 0 ? number<T>(0, -sign / size) : number<T>(sign / size);
+    if (!is_complex<T> && i % 5 == 0) diagonal[i] = reciprocals[i] = number<T>(1);
+  }
+  for (const bool unit : {false, true}) {
+    std::vector<T> rhs(n + 1);
+    for (index_t i = 0; i < n; ++i) {
+      rhs[i] = unit ? solution[i] : product_of(diagonal[i], solution[i]);
+      for (index_t j = lower ? 0 : i + 1; j < (lower ? i : n); ++j)
+        rhs[i] = sum_of(rhs[i], product_of(a(i, j), solution[j]));
+    }
+    const guarded<T> inverse(reciprocals);
+    guarded<T> x(rhs);
+    solve_triangle<T>(triangle, n, lower, unit ? nullptr : inverse.data(), x);
+    std::vector<T> got = x.values();
+    got.pop_back();
+    for (T &element : got) element = sum_of(element, T{}); // -0 is as good as 0
+    ASSERT_TRUE(same_bits(got, solution));
+  }
+}
+
+} // namespace
+
+TEST(sparse_triangles, solve_exactly) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    for (index_t n = 1; n <= 70; n += 1 + n / 12) {
+      for (const bool lower : {true, false}) {
+        SCOPED_TRACE(testing::Message() << sizeof(T) << " bytes, order " << n << (lower ? ", lower" : ", upper"));
+        const int every = n % 3 == 0 ? 2 : n % 3 == 1 ? 9 : 40; // all kinds of slices
+        const dense_matrix<T> a = sparse_numbers<T>(n, n, n, every);
+        const stored_matrix<T> matrix(a, {.base = int32_t(n % 2), .three_array = n % 4 != 0, .reversed = n % 5 == 0});
+        sparse_matrix_data &m = *matrix.handle->data;
+        sparse_triangle triangle = {};
+        ASSERT_TRUE(add_triangle(sparse_api<T>::data_type, m, lower, triangle));
+        expect_solutions(a, triangle, lower);
+
+        dense_matrix<T> doubled = a;
+        for (T &x : doubled.elements) x = sum_of(x, x);
+        const stored_matrix<T> other(doubled, matrix.how);
+        fill_triangle(sparse_api<T>::data_type, *other.handle->data, lower, triangle);
+        expect_solutions(doubled, triangle, lower);
+        free_triangle(triangle);
+      }
+    }
+  });
+}
+
+TEST(sparse_triangles, keep_nothing_when_memory_is_short) {
+  const stored_matrix<double> matrix(sparse_numbers<double>(20, 20, 1));
+  const int64_t blocks = zelk_core_live_blocks();
+  for (int successes = 0; successes < 7; ++successes) {
+    sparse_triangle triangle = {};
+    zelk_core_fail_allocation(successes);
+    EXPECT_FALSE(add_triangle(sparse_double, *matrix.handle->data, true, triangle)) << successes;
+    zelk_core_fail_allocation(-1);
+    EXPECT_EQ(triangle.start, nullptr);
+    EXPECT_EQ(zelk_core_live_blocks(), blocks);
+  }
+}
+
+} // namespace zelk::test::ZELK_WIDTH
