@@ -42,7 +42,8 @@ static slice_needs needs_of(const triangle_rows &rows, int64_t slice) {
   int64_t outside[height] = {}, inside[height] = {}, nearest = height;
   rows.each_entry(slice, [&](int64_t i, int64_t column, int64_t) {
     const bool own = column / height == slice;
-    ++(own ? inside : outside)[i % height];
+    int64_t *counts = own ? inside : outside;
+    ++counts[i % height];
     if (own) nearest = std::min(nearest, std::abs(column - i));
   });
   const int64_t most = *std::max_element(inside, inside + height);
