@@ -11,7 +11,6 @@ using namespace zelk::ZELK_WIDTH;
     return sparse_success;                                                                                             \
   }
 NO_OPTIMIZER(csr_mm)
-NO_OPTIMIZER(csr_trsv)
 NO_OPTIMIZER(csr_symgs)
 NO_OPTIMIZER(csr_lu_smoother)
 NO_OPTIMIZER(csr_sorv)

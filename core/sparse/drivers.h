@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <mutex>
 
 #include "core/zelk_core_sparse.h"
 
@@ -38,6 +40,18 @@ template <class Run> sparse_status run_with_type(int32_t data_type, const Run &r
   default:
     return sparse_internal_error;
   }
+}
+
+// Refills a record whose matrix got new values. Operations with one handle may start at the same time: one of them does
+// it, the others wait.
+template <class Record, class Fill> void refresh(Record &record, const Fill &fill) {
+  const std::atomic_ref changed(record.values_changed);
+  if (!changed.load(std::memory_order_acquire)) return;
+  static std::mutex turn;
+  const std::lock_guard lock(turn);
+  if (!changed.load(std::memory_order_relaxed)) return;
+  fill();
+  changed.store(0, std::memory_order_release);
 }
 
 } // namespace zelk::ZELK_WIDTH

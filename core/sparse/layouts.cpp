@@ -1,10 +1,9 @@
 #include "core/sparse/layouts.h"
 
 #include <algorithm>
-#include <atomic>
 #include <limits>
-#include <mutex>
 
+#include "core/sparse/drivers.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
 
@@ -273,18 +272,6 @@ sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, boo
 }
 
 // ---- products ----
-
-// Refills a layout whose matrix got new values. Products with one handle may start at the same time: one of them does
-// it, the others wait.
-template <class Record, class Fill> static void refresh(Record &record, const Fill &fill) {
-  const std::atomic_ref changed(record.values_changed);
-  if (!changed.load(std::memory_order_acquire)) return;
-  static std::mutex turn;
-  const std::lock_guard lock(turn);
-  if (!changed.load(std::memory_order_relaxed)) return;
-  fill();
-  changed.store(0, std::memory_order_release);
-}
 
 vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bool with_dot) {
   const matrix_form form = form_of(handle, operation);

@@ -1,5 +1,6 @@
 // The optimizers that build something.
 #include "core/sparse/layouts.h"
+#include "core/sparse/triangles.h"
 
 using namespace zelk::ZELK_WIDTH;
 
@@ -9,4 +10,8 @@ sparse_status ZELK_CORE_SPARSE(optimize_csr_mv)(sparse_handle *handle, sparse_hi
 sparse_status ZELK_CORE_SPARSE(optimize_csr_dotmv)(sparse_handle *handle, sparse_hint_node *hint,
                                                    sparse_opt_workspace *) {
   return prepare_product(*handle, *hint, true);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_csr_trsv)(sparse_handle *handle, sparse_hint_node *hint,
+                                                  sparse_opt_workspace *) {
+  return prepare_solve(*handle, *hint);
 }

@@ -1,9 +1,10 @@
-// Solves with a handle's matrix as it is stored, row by row.
+// Solves with a handle's matrix: slice by slice if it was prepared for that, else row by row as it is stored.
 #include <numeric>
 
 #include "core/sparse/drivers.h"
+#include "core/sparse/triangles.h"
 #include "frame/work.h"
-#include "simd/element.h"
+#include "rounding/products.h"
 #include "sparse/kernels.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -83,6 +84,24 @@ static sparse_status solve_triangle(split_matrix<T> m, bool lower, bool unit, T 
   return sparse_success;
 }
 
+// Solves with a triangle that was prepared. One set of transposed values serves conjugated ones, too: the vectors are
+// conjugated instead.
+template <class T> static sparse_status solve_prepared(const sparse_triangle &triangle, const sparse_matrix_data &m,
+                                                       bool lower, bool unit, bool conjugated, T alpha, const T *x,
+                                                       T *y) {
+  const work<T> solution = obtain<T>(size_t(m.rows) + 1);
+  if (!solution) return sparse_alloc_failed;
+  for (index_t i = 0; i < m.rows; ++i) {
+    const T scaled = times(alpha, T(anywhere(x)[i]));
+    solution[i] = conjugated ? conjugate(scaled) : scaled;
+  }
+  solution[m.rows] = {};
+  sweep_triangle<T>(triangle, m.rows, lower, unit ? nullptr : static_cast<const T *>(m.side->diag->inverse),
+                    solution.get());
+  for (index_t i = 0; i < m.rows; ++i) anywhere(y)[i] = conjugated ? conjugate(solution[i]) : solution[i];
+  return sparse_success;
+}
+
 template <class T>
 static sparse_status solve_diagonal(split_matrix<T> m, bool conjugated, bool unit, T alpha, const T *x, T *y) {
   m.diagonal = obtain<index_t>(m.n);
@@ -109,7 +128,10 @@ static sparse_status solve(int32_t operation, T alpha, sparse_handle &a, const s
   if (lacks(sparse_csr, m, values)) return sparse_internal_error;
   split_matrix<T> rows = {a.rows, m.base, m.rows_start, m.rows_end, m.col_indx, static_cast<const T *>(values), {}};
   if (descr.type == sparse_diagonal) return solve_diagonal<T>(std::move(rows), conjugated, unit, alpha, x, y);
-  return solve_triangle<T>(std::move(rows), (descr.fill == sparse_lower) != transposed, unit, alpha, x, y);
+  const bool lower = (descr.fill == sparse_lower) != transposed;
+  if (const sparse_triangle *triangle = prepared_triangle(a.data_type, m, lower, unit))
+    return solve_prepared<T>(*triangle, m, lower, unit, transposed && conjugated, alpha, x, y);
+  return solve_triangle<T>(std::move(rows), lower, unit, alpha, x, y);
 }
 
 } // namespace zelk::ZELK_WIDTH

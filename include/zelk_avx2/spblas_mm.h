@@ -82,7 +82,8 @@ ZELK_CSR_MM_MIRRORED(ZELK_MMOUT_PAR)
   ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX_PAIRS, MEMBER, csr, ct)
 ZELK_CSR_MM_TRANSPOSED(ZELK_MMOUT_PAR)
 
-/* The diagonal, in one call for the whole product. k is not read; nd_u, the identity, doesn't read the matrix. */
+/* The diagonal, in one call for the whole product. k is not read; nd_u, the identity, doesn't read the matrix, and adds
+ * alpha * B as the core library's axpy does: with alpha = 0 only double precision lets infinities and NaNs through. */
 #define ZELK_CSR_MM_DIAGONALS(MEMBER)                                                                                  \
   ZELK_SPBLAS_REAL_PAIRS(MEMBER, csr, nd_n)                                                                            \
   ZELK_SPBLAS_REAL_PAIRS(MEMBER, csr, nd_u)                                                                            \

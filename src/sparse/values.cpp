@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "rounding/quotients.h"
 #include "sparse/handle.h"
+#include "sparse/solve/diagonal.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -60,9 +60,7 @@ template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t line,
   T *diagonal = static_cast<T *>(m.side->diag->diagonal), *inverse = static_cast<T *>(m.side->diag->inverse);
   if (!diagonal || !inverse) return false;
   diagonal[line] = value;
-  // Single complex ones are formed in double with 64-bit indices only.
-  using wide = std::conditional_t<wide_index && sizeof(T) == 8, double, long double>;
-  inverse[line] = reciprocal<T, wide>(value);
+  inverse[line] = diagonal_inverse(value);
   const index_t size = m.opt->solve->dense_block;
   if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[line * (size + 1)] = value;
   return true;

@@ -52,8 +52,8 @@ template <class R> static void sum_rows(int64_t k, const R *a, int64_t lda, four
 
 template <class R> static void update_order_four ZELK_SYRK_ARGS(R, R) {
   const R alpha_value = load<R>(alpha), beta_value = load<R>(beta);
-  const bool adds = alpha_value != 0 && *k != 0;
-  if (*n == 0 || (beta_value == 1 && !adds)) return;
+  const bool adds = alpha_value != 0 && *k > 0;
+  if (*n < 1 || (beta_value == 1 && !adds)) return;
   four_by_four<R> sum;
   if (adds) (is_letter(trans, 'N') ? sum_columns<R> : sum_rows<R>)(*k, a, *lda, sum);
 

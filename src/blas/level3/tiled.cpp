@@ -198,8 +198,9 @@ template <class T, bool hermitian> struct tiled_update {
 template <class T, bool hermitian, class S> static void update_by_tiles ZELK_SYRK_ARGS(T, S) {
   const tiled_update<T, hermitian> x = {
       is_letter(uplo, 'U'), is_letter(trans, 'N'), *n, *k, load<S>(alpha), a, *lda, load<S>(beta), c, *ldc};
-  if (x.n < 1 || (equals(x.beta, 1) && (is_zero(x.alpha) || x.k == 0))) return;
-  if (is_zero(x.alpha) || x.k == 0) return x.scale();
+  const bool adds = !is_zero(x.alpha) && x.k > 0;
+  if (x.n < 1 || (equals(x.beta, 1) && !adds)) return;
+  if (!adds) return x.scale();
   if constexpr (x.own_products) {
     x.run(nullptr);
   } else {

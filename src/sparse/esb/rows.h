@@ -6,6 +6,7 @@
 #include "rounding/steps.h"
 #include "simd/sum.h"
 #include "simd/width.h"
+#include "storage/row_terms.h"
 
 namespace zelk {
 
@@ -65,3 +66,19 @@ template <class T, class V, int count> ZELK_INLINE T fold_rows(const V (&rows)[c
 }
 
 } // namespace zelk
+
+namespace zelk::ZELK_WIDTH {
+
+// The elements of x that one column step needs.
+template <bool partial, class V, class T> ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
+  constexpr int width = sizeof(V) / sizeof(T);
+  if constexpr (partial) {
+    T elements[width] = {};
+    for (int r = 0; r < std::min<int64_t>(rows, width); ++r) elements[r] = load<T>(x + load<index_t>(columns + r));
+    return load<V>(elements);
+  } else {
+    return gather<part::all, V>(anywhere(x), anywhere(columns), 0);
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH

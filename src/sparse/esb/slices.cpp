@@ -2,7 +2,6 @@
 // adds an entry to each.
 #include "rounding/scaling.h"
 #include "sparse/esb/rows.h"
-#include "storage/row_terms.h"
 #include "zelk_avx2/sparse_esb.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -17,18 +16,6 @@ template <class T> struct slice_range {
   // Entries of slice i.
   int64_t entries(int64_t i) const { return int64_t(load<index_t>(stop + i)) - load<index_t>(start + i); }
 };
-
-// The elements of x that one column step needs.
-template <bool partial, class V, class T> ZELK_INLINE V gather_rows(const T *x, const index_t *columns, int64_t rows) {
-  constexpr int width = sizeof(V) / sizeof(T);
-  if constexpr (partial) {
-    T elements[width] = {};
-    for (int r = 0; r < std::min<int64_t>(rows, width); ++r) elements[r] = load<T>(x + load<index_t>(columns + r));
-    return load<V>(elements);
-  } else {
-    return gather<part::all, V>(anywhere(x), anywhere(columns), 0);
-  }
-}
 
 // ---- slices of 8 and of 4 rows ----
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "sparse/esb/rows.h"
-#include "storage/row_terms.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -62,15 +61,6 @@ template <class T, int k, class V> ZELK_INLINE V broadcast_row(const V *rows) {
   constexpr int width = lanes<V> / parts<T>;
   constexpr auto pick = [](int i) { return k % width * parts<T> + i % parts<T>; };
   return pick_lanes<lanes<V>, pick>(rows[k / width], rows[k / width]);
-}
-
-// The elements of x that a step needs for the first `rows` rows of a register, all of them unless it's `partial`.
-template <bool partial, class V, class T> ZELK_INLINE V step_elements(const T *x, const index_t *columns, int rows) {
-  if constexpr (!partial) return gather<part::all, V>(anywhere(x), anywhere(columns), 0);
-  T elements[sizeof(V) / sizeof(T)] = {};
-  for (int r = 0; r < std::min<int>(rows, sizeof(V) / sizeof(T)); ++r)
-    elements[r] = load<T>(x + load<index_t>(columns + r));
-  return load<V>(elements);
 }
 
 // Calls work.operator()<i>() for 0 to n - 1.

@@ -8,7 +8,7 @@ namespace zelk::ZELK_WIDTH {
 // What becomes of a row at its end, after the kernels' names.
 enum class row_end { u, n, ker0, ker1 };
 // How slices are stored: with kinds, all of kind 1, or so and with their inner values among the steps.
-enum class form { any_kind, chained, whole_matrix };
+enum class slice_form { any_kind, chained, whole_matrix };
 
 // Double complex kernels for 32-bit indices round some solutions in their own way.
 template <class T> constexpr bool own_rounding = !wide_index && std::is_same_v<T, zelk_complex_double>;
@@ -32,7 +32,7 @@ ZELK_INLINE V solve_forward(V b, V d, V q, slice_kind kind) {
   }
 }
 
-template <class T, row_end end, form how> static void sweep_forward(sweep_range<T> a) {
+template <class T, row_end end, slice_form how> static void sweep_forward(sweep_range<T> a) {
   using rows_of = row_registers<T, slice_rows>;
   using V = typename rows_of::V;
   constexpr int count = rows_of::count, width = rows_of::width;
@@ -51,14 +51,15 @@ template <class T, row_end end, form how> static void sweep_forward(sweep_range<
       unrolled<count>([&]<int r>() {
         constexpr int at = r * width;
         const V entries = load_rows<partial, V>(values + at, rows - at);
-        const V elements = step_elements<partial, V>(a.x, columns + at, rows - at);
+        const V elements = gather_rows<partial, V>(a.x, columns + at, rows - at);
         b[r] = is_complex<T> || partial ? b[r] - times<T>(entries, elements) : fma(-entries, elements, b[r]);
       });
     }
-    const T *inner = how == form::whole_matrix ? values : a.inner;
+    const T *inner = how == slice_form::whole_matrix ? values : a.inner;
     if constexpr (!partial) {
-      const int64_t owned =
-          how == form::any_kind ? int64_t(load<index_t>(a.start + i + 1)) - load<index_t>(a.start + i) : steps + 1;
+      const int64_t owned = how == slice_form::any_kind
+                                ? int64_t(load<index_t>(a.start + i + 1)) - load<index_t>(a.start + i)
+                                : steps + 1;
       a.columns += owned * slice_rows;
       a.values += owned * slice_rows;
     }
@@ -73,7 +74,7 @@ template <class T, row_end end, form how> static void sweep_forward(sweep_range<
     });
 
     // Rows that are solved later get something here, too, which nobody reads.
-    const slice_kind kind = {how == form::any_kind ? int64_t(load<index_t>(a.kinds + i)) : 1};
+    const slice_kind kind = {how == slice_form::any_kind ? int64_t(load<index_t>(a.kinds + i)) : 1};
     unrolled<count>([&]<int r>() { solution[r] = solve_forward<T, end, true, partial>(b[r], d[r], q[r], kind); });
     const int lead = kind.lead();
     unrolled<slice_rows - 1>([&]<int k>() {
@@ -99,13 +100,13 @@ template <class T, row_end end, form how> static void sweep_forward(sweep_range<
     a.masks += slice_rows;
     a.rhs += slice_rows;
     a.solution += slice_rows;
-    if constexpr (how != form::whole_matrix) a.inner += kind.values();
+    if constexpr (how != slice_form::whole_matrix) a.inner += kind.values();
     if constexpr (end != row_end::u) a.inverse += slice_rows;
     if constexpr (with_reduced) a.reduced += slice_rows;
     if constexpr (with_sums) a.sums += slice_rows;
   };
 
-  const bool has_tail = how == form::any_kind && a.tail_rows > 0 && a.tail_rows < slice_rows;
+  const bool has_tail = how == slice_form::any_kind && a.tail_rows > 0 && a.tail_rows < slice_rows;
   const int64_t full = int64_t(a.slices) - has_tail;
   for (int64_t i = 0; i < full; ++i) solve_slice(std::false_type{}, i, slice_rows);
   if (has_tail) solve_slice(std::true_type{}, full, a.tail_rows);
@@ -114,17 +115,17 @@ template <class T, row_end end, form how> static void sweep_forward(sweep_range<
 // ---- backward ----
 
 // The same the other way round: `s` is the sum of the entries' share, `t` the scaled right-hand side, `rhs` itself.
-template <class T, row_end end, form how, bool at_once, bool partial, class V>
+template <class T, row_end end, slice_form how, bool at_once, bool partial, class V>
 ZELK_INLINE V solve_backward(V s, V d, V t, V rhs, slice_kind kind) {
   if constexpr (end == row_end::u) return rhs - s;
   if constexpr (is_complex<T>) return t - times<T>(s, d);
   if constexpr (end == row_end::ker0) return fma(-s, d, t);
-  if constexpr (at_once && how == form::chained) return fma(d, rhs, -(s * d));
+  if constexpr (at_once && how == slice_form::chained) return fma(d, rhs, -(s * d));
   if (at_once && (kind.code == 0 || (kind.dense() && !partial))) return fma(-s, d, t);
   return t - s * d;
 }
 
-template <class T, row_end end, form how> static void sweep_backward(sweep_range<T> a) {
+template <class T, row_end end, slice_form how> static void sweep_backward(sweep_range<T> a) {
   using rows_of = row_registers<T, slice_rows>;
   using V = typename rows_of::V;
   constexpr int count = rows_of::count, width = rows_of::width;
@@ -133,7 +134,7 @@ template <class T, row_end end, form how> static void sweep_backward(sweep_range
   const auto solve_slice = [&]<bool partial>(std::bool_constant<partial>, int64_t i, int rows) {
     const T *inner = a.inner;
     int64_t steps = int64_t(load<index_t>(a.start + i + 1)) - load<index_t>(a.start + i);
-    if constexpr (how == form::whole_matrix) {
+    if constexpr (how == slice_form::whole_matrix) {
       steps -= load<index_t>(a.steps + i + 1);
       inner = a.values;
       a.columns += slice_rows;
@@ -145,11 +146,11 @@ template <class T, row_end end, form how> static void sweep_backward(sweep_range
       prefetch_ahead<slice_rows>(a.columns);
       unrolled<count>([&]<int r>() {
         constexpr int at = r * width;
-        sums[r] = add_product<T>(sums[r], load<V>(a.values + at), step_elements<false, V>(a.x, a.columns + at, width));
+        sums[r] = add_product<T>(sums[r], load<V>(a.values + at), gather_rows<false, V>(a.x, a.columns + at, width));
       });
     }
 
-    const slice_kind kind = {how == form::any_kind ? int64_t(load<index_t>(a.kinds + i)) : 1};
+    const slice_kind kind = {how == slice_form::any_kind ? int64_t(load<index_t>(a.kinds + i)) : 1};
     const int lead = kind.lead();
     V d[count] = {}, t[count] = {}, rhs[count], apart[count];
     // Solutions take the place of their sums, unless those are asked for. The zeros that are added to them from then on
@@ -187,12 +188,12 @@ template <class T, row_end end, form how> static void sweep_backward(sweep_range
     a.masks -= slice_rows;
     a.rhs -= slice_rows;
     a.solution -= slice_rows;
-    if constexpr (how != form::whole_matrix) a.inner += kind.values();
+    if constexpr (how != slice_form::whole_matrix) a.inner += kind.values();
     if constexpr (end != row_end::u) a.inverse -= slice_rows;
     if constexpr (with_sums) a.sums -= slice_rows;
   };
 
-  const bool has_tail = how == form::any_kind && a.tail_rows > 0 && a.tail_rows < slice_rows;
+  const bool has_tail = how == slice_form::any_kind && a.tail_rows > 0 && a.tail_rows < slice_rows;
   if (has_tail) solve_slice(std::true_type{}, 0, a.tail_rows);
   for (int64_t i = has_tail; i < a.slices; ++i) solve_slice(std::false_type{}, i, slice_rows);
 }
@@ -204,14 +205,14 @@ using namespace zelk::ZELK_WIDTH;
 #define FORWARD(name, T, ARGS, end, how, ...)                                                                          \
   void ZELK_SPARSE(name) ARGS(index_t, , T) {                                                                          \
     (void)reserved, (void)unused;                                                                                      \
-    sweep_forward<T, row_end::end, form::how>({slices, tail_rows, col_indx, values, slice_start, steps, masks, kinds,  \
-                                               inner_values, rhs, x, solution, __VA_ARGS__});                          \
+    sweep_forward<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, steps, masks,   \
+                                                     kinds, inner_values, rhs, x, solution, __VA_ARGS__});             \
   }
 #define BACKWARD(name, T, ARGS, end, how, ...)                                                                         \
   void ZELK_SPARSE(name) ARGS(index_t, , T) {                                                                          \
     (void)reserved, (void)unused;                                                                                      \
-    sweep_backward<T, row_end::end, form::how>({slices, tail_rows, col_indx, values, slice_start, nullptr, masks,      \
-                                                kinds, inner_values, rhs, x, solution, __VA_ARGS__});                  \
+    sweep_backward<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, nullptr,       \
+                                                      masks, kinds, inner_values, rhs, x, solution, __VA_ARGS__});     \
   }
 #define KERNELS(letter, T)                                                                                             \
   FORWARD(letter##_sv_fwd_ker_u, T, ZELK_SPARSE_FORWARD_U, u, any_kind, nullptr, nullptr, nullptr)                     \
@@ -228,11 +229,11 @@ using namespace zelk::ZELK_WIDTH;
   BACKWARD(letter##_sv_bwd_ker1_high_opt, T, ZELK_SPARSE_BACKWARD_1, ker1, chained, inv_diag, nullptr, sums)           \
   void ZELK_SPARSE(letter##_sv_esb_fwd_ker_n_1thr) ZELK_SPARSE_SWEEP(index_t, , T) {                                   \
     (void)slice_start;                                                                                                 \
-    sweep_forward<T, row_end::n, form::whole_matrix>({slices, 0, col_indx, values, nullptr, steps + 1, masks, nullptr, \
-                                                      nullptr, rhs, x, x, inv_diag, nullptr, nullptr});                \
+    sweep_forward<T, row_end::n, slice_form::whole_matrix>({slices, 0, col_indx, values, nullptr, steps + 1, masks,    \
+                                                            nullptr, nullptr, rhs, x, x, inv_diag, nullptr, nullptr}); \
   }                                                                                                                    \
   void ZELK_SPARSE(letter##_sv_esb_bwd_ker0_1thr) ZELK_SPARSE_SWEEP(index_t, , T) {                                    \
-    sweep_backward<T, row_end::ker0, form::whole_matrix>(                                                              \
+    sweep_backward<T, row_end::ker0, slice_form::whole_matrix>(                                                        \
         {slices, 0, col_indx, values, slice_start, steps, masks, nullptr, nullptr, rhs, x,                             \
          x + (int64_t(slices) - 1) * slice_rows, inv_diag, nullptr, nullptr});                                         \
   }

@@ -228,6 +228,27 @@ TYPED_TEST(level3, updates) {
   }
 }
 
+// A negative depth is none: beta = 0 clears C, and A isn't read.
+TYPED_TEST(level3, negative_depths) {
+  using T = TypeParam;
+  const int64_t n = 4, k = -3;
+  const T one = number<T>(1), zero = {};
+  const std::vector<T> old = whole_numbers<T>(n * n, 1, 2);
+  for (const char uplo : {'U', 'L'}) {
+    std::vector<T> want = old;
+    for (int64_t at = 0; at < n * n; ++at)
+      if (in_triangle(uplo, at % n, at / n)) want[at] = zero;
+    const auto check = [&](auto entry) {
+      guarded<T> c(old);
+      entry(&uplo, "N", &n, &k, &one, nullptr, &n, &zero, c, &n);
+      EXPECT_TRUE(matches(c.values(), want)) << uplo;
+    };
+    check(level3_of<T>::syrk);
+    check(level3_of<T>::tiled_syrk);
+    if constexpr (!is_complex<T>) check(level3_of<T>::order_four);
+  }
+}
+
 // Triangles with powers of two on the diagonal, so that solves are exact: each takes its product back.
 TYPED_TEST(level3, triangular_products_and_solves) {
   using T = TypeParam;

@@ -6,12 +6,6 @@
 namespace zelk::test::ZELK_WIDTH {
 namespace {
 
-void free_triangle(sparse_triangle &t) {
-  for (index_t **array : {&t.start, &t.steps, &t.columns, &t.masks, &t.kinds}) release(*array);
-  release(t.values);
-  release(t.inner);
-}
-
 // Whole numbers and a diagonal of powers of two leave one right answer.
 template <class T> void expect_solutions(const dense_matrix<T> &a, const sparse_triangle &triangle, bool lower) {
   const index_t n = a.rows;
@@ -32,7 +26,7 @@ template <class T> void expect_solutions(const dense_matrix<T> &a, const sparse_
     }
     const guarded<T> inverse(reciprocals);
     guarded<T> x(rhs);
-    solve_triangle<T>(triangle, n, lower, unit ? nullptr : inverse.data(), x);
+    sweep_triangle<T>(triangle, n, lower, unit ? nullptr : inverse.data(), x);
     std::vector<T> got = x.values();
     got.pop_back();
     for (T &element : got) element = sum_of(element, T{}); // -0 is as good as 0
@@ -78,6 +72,47 @@ TEST(sparse_triangles, keep_nothing_when_memory_is_short) {
     EXPECT_EQ(triangle.start, nullptr);
     EXPECT_EQ(zelk_core_live_blocks(), blocks);
   }
+}
+
+// Whatever memory there is for it, solves are right afterwards, and follow new values. A triangle without a diagonal
+// serves unit solves alone.
+TEST(sparse_triangles, are_prepared_by_optimize) {
+  constexpr index_t n = 30;
+  const double one = 1;
+  int prepared = 0;
+  for (int successes = 0; successes < 40; ++successes) {
+    const int64_t blocks = zelk_core_live_blocks();
+    {
+      auto a = sparse_numbers<double>(n, n, 4);
+      for (index_t i = 0; i < n; ++i) a(i, i) = 0;
+      a(20, 3) = 1;
+      const stored_matrix<double> matrix(a);
+      sparse_descr descr = {sparse_triangular, sparse_lower, sparse_unit};
+      ZELK_SPARSE(set_sv_hint)(matrix.handle, sparse_as_is, descr, 100);
+      zelk_core_fail_allocation(successes);
+      ZELK_SPARSE(optimize)(matrix.handle);
+      zelk_core_fail_allocation(-1);
+      prepared += matrix.handle->applied.sv != nullptr;
+      for (const double value : {1.0, 5.0}) {
+        a(20, 3) = value;
+        ASSERT_EQ(ZELK_SPARSE(d_set_value)(matrix.handle, 20, 3, value), sparse_success);
+        const std::vector<double> solution = whole_numbers<double>(n, 2);
+        std::vector<double> x = solution, y(n);
+        for (index_t i = 0; i < n; ++i) {
+          for (index_t j = 0; j < i; ++j) x[i] += a(i, j) * solution[j];
+        }
+        ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, x.data(), y.data()), sparse_success);
+        EXPECT_EQ(y, solution) << successes;
+      }
+      descr.diag = sparse_non_unit;
+      std::vector<double> y(n);
+      EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, y.data(), y.data()),
+                sparse_invalid_value);
+    }
+    EXPECT_EQ(zelk_core_live_blocks(), blocks) << successes;
+  }
+  EXPECT_GT(prepared, 0);
+  EXPECT_LT(prepared, 40);
 }
 
 } // namespace zelk::test::ZELK_WIDTH

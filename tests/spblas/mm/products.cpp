@@ -143,12 +143,15 @@ template <class T> void check_seq(member me, seq_kernel<T> kernel) {
     check_seq<T>(member_named(#name), ZELK_SPBLAS(name##__mmout_seq));                                                 \
   }
 
-TEST(csr_mm, general){ZELK_CSR_MM_ROWS(CHECK_PAR) ZELK_CSR_MM_COLUMNS(CHECK_PAR)} TEST(csr_mm, triangles){
-    ZELK_CSR_MM_TRIANGLES(CHECK_PAR)} TEST(csr_mm, skew){ZELK_CSR_MM_SKEW(CHECK_PAR)} TEST(csr_mm, mirrored){
-    ZELK_CSR_MM_MIRRORED(CHECK_PAR)} TEST(csr_mm, transposed){ZELK_CSR_MM_TRANSPOSED(CHECK_PAR)} TEST(csr_mm,
-                                                                                                      diagonals) {
-  ZELK_CSR_MM_DIAGONALS(CHECK_SEQ)
+TEST(csr_mm, general) {
+  ZELK_CSR_MM_ROWS(CHECK_PAR);
+  ZELK_CSR_MM_COLUMNS(CHECK_PAR);
 }
+TEST(csr_mm, triangles) { ZELK_CSR_MM_TRIANGLES(CHECK_PAR); }
+TEST(csr_mm, skew) { ZELK_CSR_MM_SKEW(CHECK_PAR); }
+TEST(csr_mm, mirrored) { ZELK_CSR_MM_MIRRORED(CHECK_PAR); }
+TEST(csr_mm, transposed) { ZELK_CSR_MM_TRANSPOSED(CHECK_PAR); }
+TEST(csr_mm, diagonals) { ZELK_CSR_MM_DIAGONALS(CHECK_SEQ); }
 
 // Without rows only transposed matrices have anything to do: C has k rows then.
 template <class T> void check_no_rows(member me, par_kernel<T> kernel) {
@@ -165,9 +168,13 @@ template <class T> void check_no_rows(member me, par_kernel<T> kernel) {
     SCOPED_TRACE(#name);                                                                                               \
     check_no_rows<T>(member_named(#name), ZELK_SPBLAS(name##__mmout_par));                                             \
   }
-TEST(csr_mm, no_rows){ZELK_CSR_MM_COLUMNS(CHECK_NO_ROWS) ZELK_CSR_MM_TRIANGLES(CHECK_NO_ROWS)
-                          ZELK_CSR_MM_SKEW(CHECK_NO_ROWS) ZELK_CSR_MM_MIRRORED(CHECK_NO_ROWS)
-                              ZELK_CSR_MM_TRANSPOSED(CHECK_NO_ROWS)}
+TEST(csr_mm, no_rows) {
+  ZELK_CSR_MM_COLUMNS(CHECK_NO_ROWS);
+  ZELK_CSR_MM_TRIANGLES(CHECK_NO_ROWS);
+  ZELK_CSR_MM_SKEW(CHECK_NO_ROWS);
+  ZELK_CSR_MM_MIRRORED(CHECK_NO_ROWS);
+  ZELK_CSR_MM_TRANSPOSED(CHECK_NO_ROWS);
+}
 
 // Small integers, large matrices: the last rows and columns lie behind 2^31 elements. Memory is only reserved.
 TEST(csr_mm, far_elements) {
