@@ -55,8 +55,7 @@ static void factor(const square<T> &x, bool upper, int64_t *info, const Reduce &
 // ---- real: v - Σ x·y in three orders ----
 
 template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v) {
-  constexpr row_sum order = sizeof(T) == 4 ? quarters_32_4 : quarters_16_4;
-  return sum_row<order>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
+  return sum_row<by_quarters<T>>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
 }
 
 // Rows of a matrix: eight products meet before they are subtracted; the rest follows from its end.
@@ -133,14 +132,12 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
-  constexpr int w = lanes<reg<T>>;
-  constexpr row_sum order{{{w, w}}};
   const auto reduce = [&](int64_t k) {
     const int64_t grouped = k + (x.n - k) / 4 * 4;
     for (int64_t p = k; k > 0 && p < x.n; ++p) {
       const in_a_row<T> own{x.at(0, k)}, other{x.at(0, p)};
       const T value = load<T>(x.at(k, p));
-      store(x.at(k, p), p < grouped ? value - sum_row<order>(0, k, products_of(own, other))
+      store(x.at(k, p), p < grouped ? value - sum_row<by_lanes<T>>(0, k, products_of(own, other))
                                     : minus_dot(k, own.at, other.at, value));
     }
     return x.diagonal(k);

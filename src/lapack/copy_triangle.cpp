@@ -7,28 +7,21 @@ namespace zelk {
 
 // b := alpha * a + beta * b for one column. Complex ones round the elements behind whole registers otherwise.
 template <class T> static void add_column(int64_t count, T alpha, const T *a, T beta, T *b) {
-  using R = real_of<T>;
-  using V = reg<R>;
-  constexpr int w = lanes<V>;
-  int64_t i = 0;
-  if constexpr (!is_complex<T>) {
-    for (; count - i >= w; i += w)
+  each_lanes<real_of<T>>(count, [=]<class V>(V, int64_t i) {
+    if constexpr (!is_complex<T>) {
       store(b + i, fma(broadcast<V>(alpha), load<V>(a + i), broadcast<V>(beta) * load<V>(b + i)));
-    for (; i < count; ++i) store(b + i, fma(alpha, load<T>(a + i), beta * load<T>(b + i)));
-  } else {
-    const V ar = broadcast<V>(alpha.re), ai = broadcast<V>(alpha.im), br = broadcast<V>(beta.re),
-            bi = broadcast<V>(beta.im);
-    for (; count - i >= w; i += w) {
+    } else {
+      const V ar = broadcast<V>(alpha.re), ai = broadcast<V>(alpha.im), br = broadcast<V>(beta.re),
+              bi = broadcast<V>(beta.im);
       const split<V> x = load_split<V>(a + i), y = load_split<V>(b + i);
-      store_split(b + i, split<V>{fma(ar, x.re, fma(br, y.re, fma(-x.im, ai, -(y.im * bi)))),
-                                  fma(ar, x.im, fma(ai, x.re, fma(br, y.im, y.re * bi)))});
+      if constexpr (lanes<V> == 1)
+        store_split(b + i, split<V>{fma(x.re, ar, y.re * br) - fma(ai, x.im, y.im * bi),
+                                    fma(x.re, ai, fma(br, y.im, y.re * bi)) + x.im * ar});
+      else
+        store_split(b + i, split<V>{fma(ar, x.re, fma(br, y.re, fma(-x.im, ai, -(y.im * bi)))),
+                                    fma(ar, x.im, fma(ai, x.re, fma(br, y.im, y.re * bi)))});
     }
-    for (; i < count; ++i) {
-      const T x = load<T>(a + i), y = load<T>(b + i);
-      store(b + i, T{fma(x.re, alpha.re, y.re * beta.re) - fma(alpha.im, x.im, y.im * beta.im),
-                     fma(x.re, alpha.im, fma(beta.re, y.im, y.re * beta.im)) + x.im * alpha.re});
-    }
-  }
+  });
 }
 
 // Without ldb the columns of B's triangle follow each other.

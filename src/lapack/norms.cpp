@@ -120,7 +120,7 @@ template <class T> static real_of<T> add_moduli(int64_t count, const moduli<T, t
     while (i < count) sum = sum + next();
     return sum;
   } else {
-    constexpr row_sum order = is_complex<T> ? by_16_4 : sizeof(T) == 4 ? quarters_32_4 : quarters_16_4;
+    constexpr row_sum order = is_complex<T> ? by_16_4 : by_quarters<T>;
     return sum_row<order>(0, count, column, sum);
   }
 }

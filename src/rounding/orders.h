@@ -30,6 +30,12 @@ inline constexpr row_sum quarters_16_4{{{16, 16, false, meeting::neighbours}, {4
 inline constexpr row_sum quarters_32_4{{{32, 32, false, meeting::neighbours}, {0, 8}, {4, 4, true}}, rounded_rest};
 inline constexpr row_sum quarters_32_8{{{32, 32, false, meeting::neighbours}, {8, 8, true}}, rounded_rest};
 
+// By precision: quarters, and a register of sums. "half rounded" steps are fused, and the entries behind them rounded.
+template <class R> inline constexpr row_sum by_quarters = sizeof(R) == 4 ? quarters_32_4 : quarters_16_4;
+template <class R> inline constexpr row_sum by_lanes = sizeof(R) == 4 ? by_8 : by_4;
+template <class R> inline constexpr row_sum rounded_by_lanes = sizeof(R) == 4 ? rounded_by_8 : rounded_by_4;
+template <class R> inline constexpr row_sum half_rounded_by_lanes{{by_lanes<R>.stages[0]}, rounded_rest};
+
 // Steps whose products meet by themselves, as (0 + 2) + (1 + 3), before they go onto the running sum. The rest is
 // fused, the last entry first.
 inline constexpr row_sum folded_by_4{{{4, 4, true, meeting::halves, true}}, {.last_first = true}};

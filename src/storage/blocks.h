@@ -16,7 +16,7 @@ namespace zelk {
 struct plain_lines {
   template <class T> static constexpr row_sum order() {
     if (is_complex<T>) return sizeof(T) == 8 ? rounded_by_8 : rounded_by_4;
-    return sizeof(T) == 4 ? quarters_32_4 : quarters_16_4;
+    return by_quarters<T>;
   }
 
   // Four products meet by themselves. A fifth comes last, a fifth and a sixth join the halves.

@@ -8,6 +8,9 @@ namespace zelk {
 // x, rounded up to a multiple of `unit`. Small products feel every division.
 inline int64_t up_to(int64_t unit, int64_t x) { return unit == 1 ? x : (x + unit - 1) / unit * unit; }
 
+// Letters count in either case.
+inline bool is_letter(const char *argument, char letter) { return (*argument & ~0x20) == letter; }
+
 // ---- operands (operand.cpp) ----
 
 void *gemm_address_normal(int64_t i, int64_t j, const zelk_gemm_matrix *matrix);

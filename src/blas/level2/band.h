@@ -116,8 +116,7 @@ template <class N, class T> ZELK_INLINE void fetch_pair(const T *pair, int64_t r
   }
 }
 
-// The orders of a column's sum, and of two at once, for real types.
-template <class R> inline constexpr row_sum one_column = sizeof(R) == 8 ? quarters_16_4 : quarters_32_4;
+// The order of two columns' sums at once, for real types. One takes by_quarters.
 template <class R> inline constexpr row_sum two_columns = sizeof(R) == 8 ? rounded_by_4 : rounded_by_16_4;
 // All rows one by one.
 inline constexpr row_sum singly{};

@@ -127,7 +127,7 @@ static void add_transposed(const band_matrix<T> &a, int64_t n, T alpha, const T 
   constexpr column_use use{.conjugates = conjugates};
   constexpr bool by_16 = std::is_same_v<T, zelk_complex_float>;
   constexpr row_sum two = !is_complex<T> ? two_columns<T> : by_16 ? rounded_by_16_4 : rounded_by_4;
-  constexpr row_sum single = is_complex<T> ? two : one_column<T>;
+  constexpr row_sum single = is_complex<T> ? two : by_quarters<T>;
   const auto pair = [&](int64_t j, columns_at) {
     const pair_rows rows(a, j);
     abreast<lane_number<T>, 2> sum{};

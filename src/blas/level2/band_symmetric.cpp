@@ -32,7 +32,7 @@ template <class R> struct symmetric_sweep {
 
   R one(int64_t j, int64_t begin, int64_t end) const {
     const both_ways<1> terms{{{a.column(j)}, x}, {factor(j)}, y};
-    return sum_row<one_column<R>>(begin, end, terms).of[0];
+    return sum_row<by_quarters<R>>(begin, end, terms).of[0];
   }
   abreast<R, 2> two(int64_t j, int64_t begin, int64_t end, abreast<R, 2> start) const {
     const both_ways<2> terms{

@@ -149,7 +149,7 @@ template <class R> struct contiguous_triangle {
   }
   template <bool subtracts> R with_sum(int64_t j, R start) const {
     const column_products<R, 1, {.subtracts = subtracts}> terms{{a.column(j)}, x};
-    return sum_row<one_column<R>>(a.inner_first(j), a.inner_end(j), terms, abreast<R, 1>{{start}}).of[0];
+    return sum_row<by_quarters<R>>(a.inner_first(j), a.inner_end(j), terms, abreast<R, 1>{{start}}).of[0];
   }
   void sum_one(int64_t j) const { store(x + j, with_sum<false>(j, a.times_diagonal(j, at(j)))); }
   void multiply_transposed() const {

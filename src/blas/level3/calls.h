@@ -6,8 +6,6 @@
 
 namespace zelk {
 
-inline bool is_letter(const char *argument, char letter) { return (*argument & ~0x20) == letter; }
-
 // The place of an argument among the letters of its kind, -1 for others.
 inline int32_t letter_code(const char *argument, const char *letters) {
   for (int32_t i = 0; letters[i]; ++i) {

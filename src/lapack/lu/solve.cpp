@@ -253,7 +253,7 @@ template <class T> T subtract_products(int64_t n, bool upper, int64_t m, const T
     return fma<T>(-a[2], x[2], -fma<T>(a[0], x[0], second)) + value;
   }
   if (n < 7 || (n == 7 && upper)) return subtract_row<small_real_order, minus_step>(m, e, v, value);
-  return subtract_row < sizeof(T) == 4 ? quarters_32_4 : quarters_16_4, minus_step > (m, e, v, value);
+  return subtract_row<by_quarters<T>, minus_step>(m, e, v, value);
 }
 
 // The same for complex types.

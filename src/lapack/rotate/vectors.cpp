@@ -105,12 +105,9 @@ template <bool three, class V, class T> static void reflect_some(V, T *x, T *y, 
 }
 
 template <bool three, class T> static void reflect(int64_t n, T *x, T *y, T *z, const T *tau, const T *v, const T *w) {
-  using V = reg<real_of<T>>;
   if (n < 1) return;
   const T t = load<T>(tau), a = load<T>(v), b = three ? load<T>(w) : T{};
-  int64_t i = 0;
-  for (; n - i >= lanes<V>; i += lanes<V>) reflect_some<three>(V{}, x + i, y + i, z + i, t, a, b);
-  for (; i < n; ++i) reflect_some<three>(real_of<T>{}, x + i, y + i, z + i, t, a, b);
+  each_lanes<real_of<T>>(n, [=](auto v, int64_t i) { reflect_some<three>(v, x + i, y + i, z + i, t, a, b); });
 }
 
 } // namespace zelk

@@ -11,11 +11,10 @@ namespace zelk {
 
 // Calls body(V{}, i) for whole registers of rows, body(T{}, i) for the rows behind them. Complex ones come one by one.
 template <class T, class Body> ZELK_INLINE void each_rows(int64_t m, const Body &body) {
-  int64_t i = 0;
-  if constexpr (!is_complex<T>) {
-    for (; m - i >= lanes<reg<T>>; i += lanes<reg<T>>) body(reg<T>{}, i);
-  }
-  for (; i < m; ++i) body(T{}, i);
+  if constexpr (!is_complex<T>)
+    each_lanes<T>(m, body);
+  else
+    for (int64_t i = 0; i < m; ++i) body(T{}, i);
 }
 
 // column := beta * column. `real`: the imaginary part of beta doesn't count.
@@ -114,39 +113,27 @@ void add_columns(int64_t m, int64_t count, const T *a, int64_t lda, const column
 
 enum class conjugated { neither, left, right, both };
 
-// Adds a * b, where one, both or neither is conjugated. `rounded`: a part whose products have one sign adds them one by
-// one, each rounded; else it fuses them.
+// Adds a * b, where one, both or neither is conjugated, in the way of difference_step.
 template <conjugated which, bool rounded = true, class V>
 ZELK_INLINE void add_term(split<V> &sum, split<V> a, split<V> b) {
-  if constexpr (which == conjugated::right) {
-    add_term<conjugated::left, rounded>(sum, b, a);
-  } else if constexpr (which == conjugated::left) {
-    if constexpr (rounded)
-      sum.re = (sum.re + a.re * b.re) + a.im * b.im;
-    else
-      sum.re = fma(a.im, b.im, fma(a.re, b.re, sum.re));
-    sum.im = sum.im + fma(a.re, b.im, -(a.im * b.re));
-  } else {
-    sum.re = sum.re + fma(a.re, b.re, -(a.im * b.im));
-    if constexpr (which == conjugated::both)
-      sum.im = sum.im - fma(a.im, b.re, a.re * b.im);
-    else if constexpr (rounded)
-      sum.im = (sum.im + a.im * b.re) + a.re * b.im;
-    else
-      sum.im = fma(b.im, a.re, fma(b.re, a.im, sum.im));
-  }
+  if constexpr (which == conjugated::right)
+    sum = difference_step<true>::add<split<V>, rounded>(sum, b, a);
+  else if constexpr (which == conjugated::both)
+    sum = {sum.re + fma(a.re, b.re, -(a.im * b.im)), sum.im - fma(a.im, b.re, a.re * b.im)};
+  else
+    sum = difference_step<which == conjugated::left>::template add<split<V>, rounded>(sum, a, b);
 }
 
-// The sum of k terms of two complex columns. In blocks of rows the terms of whole steps are fused.
-template <conjugated which, int entries, class T>
-split<real_of<T>> complex_dot(int64_t k, const T *a, const T *b, int64_t step, bool in_block) {
+// The sum of k terms of two complex columns, behind a start value if there is one. The order tells which are rounded.
+template <conjugated which, row_sum order, class T, class... Start>
+T complex_dot(int64_t k, const T *a, const T *b, int64_t step, Start... start) {
   using R = real_of<T>;
-  constexpr row_sum fused{{{entries, entries}}, rounded_rest}, rounded{{{entries, entries, true}}, rounded_rest};
-  const auto terms = one_at_a_time<split<R>>([&](split<R> &sum, int64_t l, bool rounds) {
+  const auto terms = one_at_a_time<split<R>>([=](split<R> &sum, int64_t l, bool rounds) {
     const split<R> x = load_split<R>(a + l), y = load_split<R>(b + l * step);
     rounds ? add_term<which, true>(sum, x, y) : add_term<which, false>(sum, x, y);
   });
-  return in_block ? sum_row<fused>(0, k, terms) : sum_row<rounded>(0, k, terms);
+  const split<R> total = sum_row<order>(0, k, terms, split<R>{start.re, start.im}...);
+  return {total.re, total.im};
 }
 
 } // namespace zelk

@@ -8,7 +8,6 @@ namespace zelk {
 template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                                             const zelk_gemm_matrix *c) {
   const auto &problem = *static_cast<gemm_problem<T> *>(problem_record);
-  const auto is = [](const char *letter, char wanted) { return (*letter & ~0x20) == wanted; };
   const auto elements = [](const zelk_gemm_matrix *x) { return static_cast<T *>(x->base); };
   using enum gemm_operation;
   int32_t type = problem.type;
@@ -16,21 +15,30 @@ template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gem
     type = zelk_gemm_gemm; // real matrices have no Hermitian types
 
   const auto triangle = [&] {
-    return small_triangle<T>{is(problem.uplo, 'U'), c->rows, a->cols,      problem.alpha, elements(a), a->ld,
-                             elements(b),           b->ld,   problem.beta, elements(c),   c->ld};
+    return small_triangle<T>{is_letter(problem.uplo, 'U'),
+                             c->rows,
+                             a->cols,
+                             problem.alpha,
+                             elements(a),
+                             a->ld,
+                             elements(b),
+                             b->ld,
+                             problem.beta,
+                             elements(c),
+                             c->ld};
   };
   switch (type) {
   case zelk_gemm_symm:
   case zelk_gemm_hemm:
-    return symmetric_small<T>({is(problem.side, 'L'), is(problem.uplo, 'U'), type == zelk_gemm_hemm, c->rows, c->cols,
-                               problem.alpha, elements(a), a->ld, elements(b), b->ld, problem.beta, elements(c),
-                               c->ld});
+    return symmetric_small<T>({is_letter(problem.side, 'L'), is_letter(problem.uplo, 'U'), type == zelk_gemm_hemm,
+                               c->rows, c->cols, problem.alpha, elements(a), a->ld, elements(b), b->ld, problem.beta,
+                               elements(c), c->ld});
   case zelk_gemm_syrk:
   case zelk_gemm_herk:
-    return rank_k_small(is(problem.transa, 'N'), type == zelk_gemm_herk, triangle());
+    return rank_k_small(is_letter(problem.transa, 'N'), type == zelk_gemm_herk, triangle());
   case zelk_gemm_syr2k:
   case zelk_gemm_her2k:
-    return rank_2k_small(is(problem.transa, 'N'), type == zelk_gemm_her2k, triangle());
+    return rank_2k_small(is_letter(problem.transa, 'N'), type == zelk_gemm_her2k, triangle());
   case zelk_gemm_trmm:
     return multiply_small(triangular_call_of<T>(problem, *a, *b));
   case zelk_gemm_trsm:
@@ -48,7 +56,7 @@ template <class T> void gemm_small_dispatch(void *problem_record, const zelk_gem
     }
     const bool hermitian = type >= zelk_gemm_first_of_her2k;
     const gemm_operation turned = hermitian ? conjugated : transposed;
-    is(problem.transa, 'N') ? gemmt_small(plain, turned, x) : gemmt_small(turned, plain, x);
+    is_letter(problem.transa, 'N') ? gemmt_small(plain, turned, x) : gemmt_small(turned, plain, x);
     if constexpr (is_complex<T>) {
       for (int64_t i = 0; hermitian && i < x.n; ++i) {
         T *diagonal = x.c + i + i * x.ldc;

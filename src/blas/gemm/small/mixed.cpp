@@ -138,18 +138,18 @@ template <class T, int columns> struct terms_of_columns {
 } // namespace
 
 template <class T> static void dots_with_columns(const mixed_product<T> &x) {
-  constexpr int w = 32 / sizeof(real_of<T>);
-  constexpr row_sum in_pairs{{{w, w}}, rounded_rest}, alone{{{w, w, true}}, rounded_rest};
+  using R = real_of<T>;
   const bool clears = is_zero(x.beta);
   for (int64_t j = 0; j < x.n; ++j) {
     for (int64_t i = 0; i < x.m; ++i) {
       const terms_in_lanes<T> terms{x.a + i * x.lda, x.b + j * x.ldb};
       const bool in_pair = i < x.m / 2 * 2;
-      const T sum = to_element<T>(in_pair ? sum_row<in_pairs>(0, x.k, terms) : sum_row<alone>(0, x.k, terms));
+      const T sum = to_element<T>(in_pair ? sum_row<half_rounded_by_lanes<R>>(0, x.k, terms)
+                                          : sum_row<rounded_by_lanes<R>>(0, x.k, terms));
       T fresh = in_pair ? rounded_product(sum, x.alpha) : times(sum, x.alpha);
       if (!clears) {
         const T old = load<T>(x.result(i, j));
-        const bool rounds = in_pair || (x.m == 1 && w == 4);
+        const bool rounds = in_pair || (x.m == 1 && sizeof(R) == 8);
         fresh = rounds ? add_half_fused(fresh, old, x.beta) : plain_step::add<T, false>(fresh, x.beta, old);
       }
       store(x.result(i, j), fresh);

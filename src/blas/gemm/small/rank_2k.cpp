@@ -50,11 +50,10 @@ template <class T> static void rank_2k_columns(bool hermitian, const small_trian
 
 // Column a of one matrix times column b of the other.
 template <class T> static T real_dot(int64_t k, const T *a, const T *b, bool in_block, bool stores) {
-  constexpr int w = lanes<reg<T>>;
-  constexpr row_sum fused{{{w, w}}}, half_fused{{{w, w}}, rounded_rest}, rounded{{{w, w, true}}, rounded_rest};
   const auto terms = products_of(in_a_row<T>{a}, in_a_row<T>{b});
-  if (!in_block) return sum_row<rounded>(0, k, terms);
-  return w == 4 || stores ? sum_row<fused>(0, k, terms) : sum_row<half_fused>(0, k, terms);
+  if (!in_block) return sum_row<rounded_by_lanes<T>>(0, k, terms);
+  constexpr bool fuses = sizeof(T) == 8; // the rest, too
+  return fuses || stores ? sum_row<by_lanes<T>>(0, k, terms) : sum_row<half_rounded_by_lanes<T>>(0, k, terms);
 }
 
 template <class T> static T with_beta(T alpha, T first, T second, T beta, T c) {
@@ -84,11 +83,13 @@ template <class T> static void rank_2k_dots(bool hermitian, const small_triangle
         const T sum = alpha * (real_dot(x.k, own_a, b, in_block, stores) + real_dot(x.k, own_b, a, in_block, stores));
         store(c, stores ? sum : fma(beta, old, sum));
       } else {
-        constexpr int w = lanes<reg<real_of<T>>>;
         const auto both = [&]<conjugated which>() {
-          const auto first = complex_dot<which, w>(x.k, own_a, b, 1, in_block),
-                     second = complex_dot<which, w>(x.k, own_b, a, 1, in_block);
-          return std::pair{T{first.re, first.im}, T{second.re, second.im}};
+          using R = real_of<T>;
+          const auto dot = [&](const T *p, const T *q) {
+            return in_block ? complex_dot<which, half_rounded_by_lanes<R>>(x.k, p, q, 1)
+                            : complex_dot<which, rounded_by_lanes<R>>(x.k, p, q, 1);
+          };
+          return std::pair{dot(own_a, b), dot(own_b, a)};
         };
         if (!hermitian) {
           const auto [first, second] = both.template operator()<conjugated::neither>();

@@ -57,25 +57,18 @@ struct column_place {
 // The sum of a stored column times the same rows of B: the row's part beside the diagonal.
 template <class T>
 static T mirrored_sum(const small_symmetric<T> &x, int64_t count, const T *a, const T *b, column_place place) {
-  constexpr int w = lanes<reg<real_of<T>>>;
+  using R = real_of<T>;
   if constexpr (is_complex<T>) {
     // A group of two rounds like a single column.
     const bool fuses = place.in_group && (x.hermitian || x.upper || is_zero(x.beta));
-    constexpr row_sum order{{{w, w}}};
     const auto sum = [&]<conjugated which>() {
-      return sum_row<order>(0, count, one_at_a_time<split<real_of<T>>>([&](auto &to, int64_t k, bool) {
-                              const auto va = load_split<real_of<T>>(a + k), vb = load_split<real_of<T>>(b + k);
-                              fuses ? add_term<which, false>(to, va, vb) : add_term<which, true>(to, va, vb);
-                            }));
+      return fuses ? complex_dot<which, by_lanes<R>>(count, a, b, 1)
+                   : complex_dot<which, rounded_by_lanes<R>>(count, a, b, 1);
     };
-    const auto total =
-        x.hermitian ? sum.template operator()<conjugated::left>() : sum.template operator()<conjugated::neither>();
-    return {total.re, total.im};
+    return x.hermitian ? sum.template operator()<conjugated::left>() : sum.template operator()<conjugated::neither>();
   } else {
-    constexpr row_sum grouped{{{w, w}}};
-    constexpr row_sum alone = w == 4 ? quarters_16_4 : quarters_32_4;
     const auto terms = products_of(in_a_row<T>{a}, in_a_row<T>{b});
-    return place.in_group ? sum_row<grouped>(0, count, terms) : sum_row<alone>(0, count, terms);
+    return place.in_group ? sum_row<by_lanes<R>>(0, count, terms) : sum_row<by_quarters<R>>(0, count, terms);
   }
 }
 

@@ -25,23 +25,21 @@ template <class T> static void store_sum(const small_triangle<T> &x, T *c, T sum
 
 template <class T>
 static T real_dot(int64_t k, const T *a, const T *b, int64_t step, bool b_plain, bool in_block, bool stores) {
-  constexpr int w = lanes<reg<T>>;
-  constexpr row_sum fused{{{w, w}}}, half_fused{{{w, w}}, rounded_rest};
-  constexpr row_sum alone = w == 4 ? quarters_16_4 : quarters_32_4;
   const in_a_row<T> row{a};
-  if (b_plain && !in_block) return sum_row<alone>(0, k, products_of(row, in_a_row<T>{b}));
+  if (b_plain && !in_block) return sum_row<by_quarters<T>>(0, k, products_of(row, in_a_row<T>{b}));
   const auto terms = products_of(row, at_steps<T>{b, step});
   if (!in_block) return sum_row<folded_blocks<T>>(0, k, terms);
-  return stores ? sum_row<fused>(0, k, terms) : sum_row<half_fused>(0, k, terms);
+  return stores ? sum_row<by_lanes<T>>(0, k, terms) : sum_row<half_rounded_by_lanes<T>>(0, k, terms);
 }
 
-// Single rows take eight terms a step, or four if B is transposed and A or B isn't conjugated.
+// Rows in blocks fuse what single rows round. Those take a register of terms a step, or four if B is transposed and A
+// or B isn't conjugated.
 template <conjugated which, class T>
 static T one_dot(int64_t k, const T *a, const T *b, int64_t step, bool b_plain, bool in_block) {
-  constexpr int w = lanes<reg<real_of<T>>>;
-  const auto sum = in_block || b_plain || which == conjugated::both ? complex_dot<which, w>(k, a, b, step, in_block)
-                                                                    : complex_dot<which, 4>(k, a, b, step, in_block);
-  return {sum.re, sum.im};
+  using R = real_of<T>;
+  if (in_block) return complex_dot<which, half_rounded_by_lanes<R>>(k, a, b, step);
+  if (b_plain || which == conjugated::both) return complex_dot<which, rounded_by_lanes<R>>(k, a, b, step);
+  return complex_dot<which, rounded_by_4>(k, a, b, step);
 }
 
 template <class T> static void dot_products(gemm_operation op_a, gemm_operation op_b, const small_triangle<T> &x) {
@@ -119,7 +117,6 @@ template <class R, class T> static R squares(int64_t k, const T *a) {
 
 template <class T> static void hermitian_dots(const small_triangle<T> &x) {
   using R = real_of<T>;
-  constexpr int w = lanes<reg<R>>;
   const R alpha = x.alpha.re, beta = x.beta.re;
   const auto scaled = [&](R sum, R old) { return beta == 0 ? alpha * sum : fma(beta, old, alpha * sum); };
   for (int64_t j = 0; j < x.n; ++j) {
@@ -127,7 +124,7 @@ template <class T> static void hermitian_dots(const small_triangle<T> &x) {
     const int64_t first = x.upper ? 0 : j + 1, rows = x.rows(j) - 1;
     for (int64_t i = 0; i < rows; ++i) {
       T *c = x.c + first + i + j * x.ldc;
-      const auto sum = complex_dot<conjugated::left, w>(x.k, x.a + (first + i) * x.lda, b, 1, i < rows / 8 * 8);
+      const T sum = one_dot<conjugated::left>(x.k, x.a + (first + i) * x.lda, b, 1, true, i < rows / 8 * 8);
       const T old = beta == 0 ? T{} : load<T>(c);
       store(c, T{scaled(sum.re, old.re), scaled(sum.im, old.im)});
     }

@@ -27,27 +27,18 @@ template <class T> static void spread_elements(const triangular_call<T> &x) {
 template <class T>
 static T add_dot(const triangular_call<T> &x, T start, int64_t count, const T *a, const T *b, int64_t column) {
   using R = real_of<T>;
-  constexpr int w = full_lanes<R>;
-  constexpr row_sum grouped = w == 8 ? by_8 : by_4;
   if constexpr (is_complex<T>) {
     // Columns that come in groups fuse what others round.
     const int64_t unit = x.unit ? 8 : 4;
     const bool fuses = x.op == gemm_operation::transposed && !x.upper && column < x.n / unit * unit;
-    const auto sum = [&]<conjugated which, bool rounded>() {
-      const auto terms = one_at_a_time<split<R>>([&](split<R> &to, int64_t k, bool) {
-        add_term<which, rounded>(to, load_split<R>(a + k), load_split<R>(b + k));
-      });
-      const split<R> total = sum_row<grouped>(0, count, terms, split<R>{start.re, start.im});
-      return T{total.re, total.im};
-    };
-    if (x.op == gemm_operation::conjugated) return sum.template operator()<conjugated::left, true>();
-    return fuses ? sum.template operator()<conjugated::neither, false>()
-                 : sum.template operator()<conjugated::neither, true>();
+    if (x.op == gemm_operation::conjugated)
+      return complex_dot<conjugated::left, rounded_by_lanes<R>>(count, a, b, 1, start);
+    return fuses ? complex_dot<conjugated::neither, by_lanes<R>>(count, a, b, 1, start)
+                 : complex_dot<conjugated::neither, rounded_by_lanes<R>>(count, a, b, 1, start);
   } else {
-    constexpr row_sum alone = w == 8 ? quarters_32_4 : quarters_16_4;
     const auto terms = products_of(in_a_row<T>{a}, in_a_row<T>{b});
     const bool in_group = !x.upper && column < x.n / 8 * 8;
-    return in_group ? sum_row<grouped>(0, count, terms, start) : sum_row<alone>(0, count, terms, start);
+    return in_group ? sum_row<by_lanes<R>>(0, count, terms, start) : sum_row<by_quarters<R>>(0, count, terms, start);
   }
 }
 
