@@ -172,6 +172,8 @@ template <class T> struct block_matrix {
   ZELK_INLINE int64_t end(int64_t row) const { return int64_t(ends[row]) - base; }
   ZELK_INLINE int64_t column(int64_t position) const { return int64_t(columns[position]) - base; }
   ZELK_INLINE const T *block(int64_t position) const { return values + position * size * size; }
+  // Asks for what follows some small blocks later. Hardware does it too, but falls behind.
+  ZELK_INLINE void prefetch_behind(const T *block) const { __builtin_prefetch(block + 2048 / sizeof(T)); }
 
   // y := y + B·x, or with B transposed, for a block B.
   template <class Lines> ZELK_INLINE void add_product(bool transposed, const T *block, const T *x, T *y) const {

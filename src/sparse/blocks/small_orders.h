@@ -19,6 +19,8 @@ enum class joining {
 struct row_order {
   joining how = joining::fused;
   int first = 0;
+
+  constexpr int column_at(int step) const { return step == 0 ? first : step <= first ? step - 1 : step; }
 };
 // An order for every element of a block's product.
 struct block_order {

@@ -2,39 +2,11 @@
 #include <algorithm>
 #include <array>
 
-#include "simd/unrolled.h"
-#include "sparse/blocks/small_orders.h"
+#include "sparse/blocks/packed.h"
 
 namespace zelk::ZELK_WIDTH {
 
 // ---- one element ----
-
-// The products with columns `begin` to end - 1 join a sum. entry(c) is what column c holds.
-template <row_order how, int begin, int end, class W, class Entry>
-ZELK_INLINE W add_products(W sum, const Entry &entry, const W *x) {
-  constexpr int first = how.first > begin && how.first < end ? how.first : begin;
-  constexpr bool last_alone = how.how == joining::last_first || how.how == joining::last_rounded;
-  constexpr bool meet = last_alone || how.how == joining::apart;
-  W part;
-  if constexpr (meet)
-    part = entry(first) * x[first];
-  else if constexpr (how.how == joining::rounded)
-    part = sum + entry(first) * x[first];
-  else
-    part = fma(entry(first), x[first], sum);
-  unrolled<end - begin - last_alone>([&]<int i>() __attribute__((always_inline)) {
-    constexpr int c = begin + i;
-    if constexpr (c == first)
-      return;
-    else if constexpr (how.how == joining::rounded)
-      part = part + entry(c) * x[c];
-    else
-      part = fma(entry(c), x[c], part);
-  });
-  if constexpr (how.how == joining::last_first) return (sum + entry(end - 1) * x[end - 1]) + part;
-  if constexpr (how.how == joining::last_rounded) part = part + entry(end - 1) * x[end - 1];
-  return meet ? sum + part : part;
-}
 
 // One product, which single precision may form in double.
 template <bool in_double, class T> ZELK_INLINE T add_product(T sum, T entry, T x) {
@@ -88,14 +60,18 @@ ZELK_INLINE float add_hermitian_row(float sum, const Entry &entry, const float *
 
 // ---- one block ----
 
-// Adds a whole block's product, computed in W. With `dots` an element's products lie in a line of the block.
-template <class W, int n, block_order order, bool dots, class T>
-ZELK_INLINE void add_block(const T *block, const T *x, T *sums) {
-  const W wide[3] = {x[0], x[1], x[n - 1]};
+// Adds a whole block's product with x, computed in W. With `dots` an element's products lie in a line of the block.
+template <block_order order, bool dots, class W, int n, class T>
+ZELK_INLINE void add_block_in(small_vector<n, T> &sums, const T *block, const T *x) {
+  const W wide[3] = {load<T>(x), load<T>(x + 1), load<T>(x + n - 1)};
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const auto entry = [=](int c) -> W { return load<T>(block + (dots ? r * n + c : c * n + r)); };
-    sums[r] = T(add_products<order.rows[r], 0, n>(W(sums[r]), entry, wide));
+    sums.at[r] = T(add_products<order.rows[r], 0, n>(W(sums.at[r]), entry, wide));
   });
+}
+template <block_order order, bool dots, int n, class T>
+ZELK_INLINE void add_block(small_vector<n, T> &sums, const T *block, const T *x) {
+  add_block_in<order, dots, T>(sums, block, x);
 }
 
 // Rows of a gathered triangle whose diagonal block has a sum of its own.
@@ -127,25 +103,6 @@ ZELK_INLINE void add_diagonal(const T *block, const T *x, T *own, T *others) {
   });
 }
 
-template <int n, class T> struct small_vector {
-  T at[n];
-
-  static ZELK_INLINE small_vector from(const T *x) {
-    small_vector v;
-    unrolled<n>([&]<int r>() __attribute__((always_inline)) { v.at[r] = load<T>(x + r); });
-    return v;
-  }
-  ZELK_INLINE void put(T *y) const {
-    unrolled<n>([&]<int r>() __attribute__((always_inline)) { store(y + r, at[r]); });
-  }
-  ZELK_INLINE void add(const small_vector &other) {
-    unrolled<n>([&]<int r>() __attribute__((always_inline)) { at[r] = at[r] + other.at[r]; });
-  }
-  ZELK_INLINE bool is_zero() const {
-    return std::ranges::all_of(at, [](T x) { return x == 0; });
-  }
-};
-
 // ---- rows ----
 
 template <small_case me> ZELK_INLINE bool uses(int64_t row, int64_t column) {
@@ -153,66 +110,77 @@ template <small_case me> ZELK_INLINE bool uses(int64_t row, int64_t column) {
   return me.me.side == mv_side::whole || (me.lower() ? column <= row : column >= row);
 }
 
-// The sums of a block row: of its diagonal block, where that is a triangle, and of the others.
-template <int n, class T> struct row_sums {
-  small_vector<n, T> own, others;
-  bool met_diagonal;
-
-  ZELK_INLINE void add(const row_sums &other) {
-    own.add(other.own), others.add(other.others);
-    met_diagonal |= other.met_diagonal;
+// Sums that were formed side by side meet: the later half joins the earlier one, until one is left.
+template <int count, class Sums> ZELK_INLINE void meet(Sums *sums) {
+  if constexpr (count > 1) {
+    unrolled<count / 2>([&]<int l>() __attribute__((always_inline)) { sums[l].add(sums[l + count / 2]); });
+    meet<count / 2>(sums);
   }
-};
+}
 
 // Finishes the elements of its own rows.
 template <class T, small_case me> static void gather_small_rows(const block_mv_job<T> &job) {
   constexpr int n = me.size, lanes = me.lanes();
+  constexpr bool dots = !me.column_major, has_triangle = !me.whole_blocks();
   constexpr block_order order = me.own_order(), usual = me.general() ? order.rounded() : order;
   constexpr block_order lane_order = me.general() ? me.lane_order().rounded() : me.lane_order();
+  using vector = small_vector<n, T>;
+  using packed = packed_vector<n, T>;
+  using sums_type = std::conditional_t<!has_triangle && can_pack(n, usual, dots), packed, vector>;
   for (int64_t i = job.begin; i < job.end; ++i) {
-    const auto add = [&]<block_order order, block_order diagonal_order>(row_sums<n, T> & sums, int64_t p)
+    bool lacks_ones = me.me.unit;
+    // The block at position p. A diagonal triangle has a sum of its own.
+    const auto add = [&]<block_order order, block_order diagonal_order>(auto &sums, vector &own, int64_t p)
         __attribute__((always_inline)) {
       const int64_t column = job.a.column(p);
       if (!uses<me>(i, column)) return;
-      const auto x = small_vector<n, T>::from(job.x + column * n);
-      const T *const block = job.a.values + p * (n * n);
-      if (!me.whole_blocks() && column == i) {
-        add_diagonal<me, diagonal_order>(block, x.at, sums.own.at, sums.others.at);
-        sums.met_diagonal = true;
+      const T *const block = job.a.values + p * (n * n), *const x = job.x + column * n;
+      job.a.prefetch_behind(block);
+      if (has_triangle && column == i) {
+        lacks_ones = false;
+        if constexpr (std::is_same_v<decltype(sums), vector &>)
+          add_diagonal<me, diagonal_order>(block, vector::from(x).at, own.at, sums.at);
+        else
+          add_diagonal<me, diagonal_order>(block, vector::from(x).at, own.at, own.at);
       } else {
-        add_block<T, n, order, !me.column_major>(block, x.at, sums.others.at);
+        add_block<order, dots>(sums, block, x);
       }
     };
     int64_t p = job.a.begin(i);
     const int64_t end = job.a.end(i);
-    row_sums<n, T> sums{};
+    sums_type sums{};
+    vector own{};
     if constexpr (lanes > 0) {
-      row_sums<n, T> side_by_side[lanes] = {};
-      for (; end - p >= lanes; p += lanes) {
-        unrolled<lanes>([&]<int l>() __attribute__((always_inline)) {
-          add.template operator()<lane_order, in_order>(side_by_side[l], p + l);
-        });
+      if (end - p >= lanes) {
+        packed side_by_side[lanes] = {};
+        vector owns[lanes] = {};
+        for (; end - p >= lanes; p += lanes) {
+          unrolled<lanes>([&]<int l>() __attribute__((always_inline)) {
+            add.template operator()<lane_order, in_order>(side_by_side[l], owns[l], p + l);
+          });
+        }
+        meet<lanes>(side_by_side), meet<lanes>(owns);
+        unrolled<n>([&]<int r>() __attribute__((always_inline)) { sums.at[r] = side_by_side[0].at[r]; });
+        own = owns[0];
       }
-      for (int half = lanes / 2; half > 0; half /= 2) {
-        for (int l = 0; l < half; ++l) side_by_side[l].add(side_by_side[l + half]);
-      }
-      sums = side_by_side[0];
     }
     // With 32-bit indices, the last of an odd number of blocks fuses its products.
     const int64_t paired = me.general() && n == 2 && !wide_index ? p + (end - p) / 2 * 2 : end;
-    for (; p < paired; ++p) add.template operator()<usual, me.diagonal_order()>(sums, p);
-    for (; p < end; ++p) add.template operator()<order, in_order>(sums, p);
+    for (; p < paired; ++p) add.template operator()<usual, me.diagonal_order()>(sums, own, p);
+    vector total;
+    unrolled<n>([&]<int r>() __attribute__((always_inline)) { total.at[r] = sums.at[r]; });
+    if (p < end) add.template operator()<order, in_order>(total, own, p);
 
-    if constexpr (!me.whole_blocks()) {
+    if constexpr (has_triangle) {
       unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-        if (sums_apart(me, r)) sums.others.at[r] = sums.own.at[r] + sums.others.at[r];
+        if (sums_apart(me, r)) total.at[r] = own.at[r] + total.at[r];
       });
     } else if constexpr (me.single && !wide_index && me.me.side != mv_side::whole) {
-      if (sums.others.is_zero()) sums.others = {}; // no -0
+      if (total.is_zero()) total = {}; // no -0
     }
-    if (me.me.unit && !sums.met_diagonal) sums.others.add(small_vector<n, T>::from(job.x + i * n));
+    if (lacks_ones) total.add(vector::from(job.x + i * n));
     unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-      put_sum<true>(job.alpha, sums.others.at[r], job.beta, job.y + i * n + r);
+      put_sum<true>(job.alpha, total.at[r], job.beta, job.y + i * n + r);
     });
   }
 }
@@ -235,18 +203,24 @@ template <class T, small_case me> static void spread_small_rows(const block_mv_j
       const int64_t column = job.a.column(p);
       if (!uses<me>(i, column)) continue;
       const T *const block = job.a.values + p * (n * n);
+      job.a.prefetch_behind(block);
       if (!me.whole_blocks() && column == i) {
         add_diagonal<me, me.diagonal_order()>(block, own_x.at, own.at, own.at);
         met_diagonal = true;
         continue;
       }
-      if constexpr (me.mirrors()) {
-        const auto x = small_vector<n, T>::from(job.x + column * n);
-        add_block<own_type, n, me.own_order(), !me.column_major>(block, x.at, sums_first ? others.at : own.at);
+      if constexpr (me.mirrors())
+        add_block_in<me.own_order(), !me.column_major, own_type>(sums_first ? others : own, block, job.x + column * n);
+      T *const y = job.y + column * n;
+      if constexpr (std::is_same_v<spread_type, T> && can_pack(n, me.spread_order(), me.column_major)) {
+        auto sums = packed_vector<n, T>::from(y);
+        add_block<me.spread_order(), me.column_major>(sums, block, own_x.at);
+        sums.put(y);
+      } else {
+        auto sums = small_vector<n, T>::from(y);
+        add_block_in<me.spread_order(), me.column_major, spread_type>(sums, block, own_x.at);
+        sums.put(y);
       }
-      auto sums = small_vector<n, T>::from(job.y + column * n);
-      add_block<spread_type, n, me.spread_order(), me.column_major>(block, own_x.at, sums.at);
-      sums.put(job.y + column * n);
     }
     if constexpr (me.me.unit) {
       if (!met_diagonal) own.add(own_x);
