@@ -13,7 +13,14 @@ namespace zelk {
 
 // ---- lines as they are stored ----
 
-struct plain_lines {
+// add_half_whole() for single elements.
+struct half_whole_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    return to_register(add_half_whole(to_element<T>(sum), to_element<T>(a), to_element<T>(x)));
+  }
+};
+
+template <bool fuses_last> struct stored_lines {
   template <class T> static constexpr row_sum order() {
     if (is_complex<T>) return sizeof(T) == 8 ? rounded_by_8 : rounded_by_4;
     return by_quarters<T>;
@@ -47,19 +54,20 @@ struct plain_lines {
     });
   }
 
-  // y := y + line 0 · x[0] + line 1 · x[1] ... Double complex has steps of its own for the last size mod 4 elements,
-  // or only for the fifth of five.
-  template <class T, bool only_fifth = false> static void updates(const T *block, int64_t size, const T *x, T *y) {
-    const bool turns_last = std::is_same_v<T, zelk_complex_double> && (only_fifth ? size == 5 : size != 6);
-    const int64_t straight = turns_last ? size / 4 * 4 : size;
-    each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
+  // How many elements of y are updated alike. Double complex has a step of its own for the last size mod 4 elements:
+  // always but for blocks of 6, or only for blocks of 5.
+  template <class T> static constexpr int64_t straight(int64_t size) {
+    const bool turns_last = std::is_same_v<T, zelk_complex_double> && (fuses_last ? size == 5 : size != 6);
+    return turns_last ? size / 4 * 4 : size;
+  }
+
+  // y := y + line 0 · x[0] + line 1 · x[1] ...
+  template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
+    each_width<T>(0, straight<T>(size), [=]<class V>(V, int64_t i) {
       store(y + i, add_lines<plain_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
     });
-    for (int64_t i = straight; i < size; ++i) {
-      T sum = load<T>(y + i);
-      for (int64_t j = 0; j < size; ++j) sum = add_half_whole(sum, load<T>(block + j * size + i), load<T>(x + j));
-      store(y + i, sum);
-    }
+    for (int64_t i = straight<T>(size); i < size; ++i)
+      store(y + i, add_lines<half_whole_step, T, false>(load<element_register<T>>(y + i), block + i, size, 0, size, x));
   }
 
   // Lines begin to end - 1, one after another, onto the elements of one register. `at` is where they lie in line 0.
@@ -81,12 +89,8 @@ struct plain_lines {
   }
 };
 
-// The same with updates that fuse all products of the last elements, too.
-struct fused_lines : plain_lines {
-  template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
-    plain_lines::updates<T, true>(block, size, x, y);
-  }
-};
+using plain_lines = stored_lines<false>;
+using fused_lines = stored_lines<true>;
 
 // ---- lines whose elements are conjugated ----
 
@@ -180,6 +184,12 @@ template <class T> struct block_matrix {
   ZELK_INLINE int64_t end(int64_t row) const { return int64_t(ends[row]) - base; }
   ZELK_INLINE int64_t column(int64_t position) const { return int64_t(columns[position]) - base; }
   ZELK_INLINE const T *block(int64_t position) const { return values + position * size * size; }
+
+  // Asks for the block that lies a page behind this one: hardware stops at the end of a page.
+  ZELK_INLINE void prefetch_behind(const T *block) const {
+    const char *const next = reinterpret_cast<const char *>(block) + 4096;
+    for (int64_t byte = 0; byte < size * size * int64_t(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
+  }
 
   // y := y + B·x, or with B transposed, for a block B.
   template <class Lines> ZELK_INLINE void add_product(bool transposed, const T *block, const T *x, T *y) const {

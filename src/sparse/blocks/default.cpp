@@ -1,56 +1,86 @@
 // Products of block matrices with a vector, straight from the arrays of a handle. One call works a range of block rows.
 #include "sparse/blocks/triangle.h"
+#include "storage/block_sums.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// Adds what one block row gives, to the row's own sums or to the elements of y that belong to the blocks' columns.
-template <class Lines, class T> static ZELK_INLINE void add_row(const block_mv_job<T> &job, int64_t i, T *sums) {
-  constexpr bool conjugates = std::is_same_v<Lines, conjugated_lines>;
-  const block_matrix<T> a = job.a;
-  const T *const own_x = job.x + i * a.size;
+// Calls add(block, column) for the blocks of a row that count as a whole, and add_diagonal(block) for triangles. Ones
+// that no diagonal block has brought come last: add_ones().
+template <class T, class Add, class AddDiagonal, class AddOnes>
+static ZELK_INLINE void walk_row(const block_mv_job<T> &job, int64_t i, const Add &add, const AddDiagonal &add_diagonal,
+                                 const AddOnes &add_ones) {
   bool lacks_ones = job.me.unit;
-  for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-    const int64_t column = a.column(p);
+  for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
+    const int64_t column = job.a.column(p);
     if (!job.uses(i, column)) continue;
-    const T *const x = sums ? job.x + column * a.size : own_x;
-    T *const y = sums ? sums : job.y + column * a.size;
+    job.a.prefetch_behind(job.a.block(p));
     if (column != i || job.diagonal == diagonal_block::whole) {
-      a.template add_product<Lines>(!sums, a.block(p), x, y);
+      add(job.a.block(p), column);
     } else if (job.diagonal != diagonal_block::identity) {
-      add_triangle<conjugates>(job, a.block(p), x, y);
+      add_diagonal(job.a.block(p));
       lacks_ones = false;
     }
   }
-  if (lacks_ones) add_vector(a.size, own_x, sums ? sums : job.y + i * a.size);
+  if (lacks_ones) add_ones();
 }
 
-template <class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
-  const int64_t size = job.a.size;
+// Finishes the elements of its own rows.
+template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
+  const block_matrix<T> a = job.a;
+  const int64_t size = small ? small : a.size;
   void *const memory = allocate(size * sizeof(T));
   if (!memory) return sparse_alloc_failed;
   T *const sums = static_cast<T *>(memory);
   for (int64_t i = job.begin; i < job.end; ++i) {
+    const T *const own_x = job.x + i * size;
     std::memset(memory, 0, size * sizeof(T));
-    add_row<plain_lines>(job, i, sums);
+    block_sums<plain_lines, T, small> row;
+    row.take(sums);
+    const auto in_memory = [&](const auto &work) {
+      row.put(sums);
+      work();
+      row.take(sums);
+    };
+    walk_row(
+        job, i, [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
+        [&](const T *block) { in_memory([&] { add_triangle<false>(job, block, own_x, sums); }); },
+        [&] { in_memory([&] { add_vector(size, own_x, sums); }); });
+    row.put(sums);
     put_row(size, job.alpha, sums, job.beta, job.y + i * size);
   }
   zelk_serv_free(memory);
   return sparse_success;
 }
 
-template <class Lines, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
-  for (int64_t i = job.begin; i < job.end; ++i) add_row<Lines>(job, i, static_cast<T *>(nullptr));
+// Adds to the elements of y that belong to the blocks' columns.
+template <class Lines, int small, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
+  const block_matrix<T> a = job.a;
+  const int64_t size = small ? small : a.size;
+  for (int64_t i = job.begin; i < job.end; ++i) {
+    const T *const own_x = job.x + i * size;
+    T *const own_y = job.y + i * size;
+    walk_row(
+        job, i,
+        [&](const T *block, int64_t column) {
+          block_sums<Lines, T, small> sums;
+          sums.take(job.y + column * size);
+          sums.add(a.column_major, size, block, own_x);
+          sums.put(job.y + column * size);
+        },
+        [&](const T *block) { add_triangle<std::is_same_v<Lines, conjugated_lines>>(job, block, own_x, own_y); },
+        [&] { add_vector(size, own_x, own_y); });
+  }
   return sparse_success;
 }
 
-template <class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
-  if (job.me.form == mv_form::gather) return gather_rows(job);
-  if (job.me.conj_spread) return scatter_rows<conjugated_lines>(job);
+template <int small, class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
+  if (job.me.form == mv_form::gather) return gather_rows<small>(job);
+  if (job.me.conj_spread) return scatter_rows<conjugated_lines, 0>(job);
   if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
-    if (job.me.side != mv_side::whole) return scatter_rows<fused_lines>(job);
+    if (job.me.side != mv_side::whole) return scatter_rows<fused_lines, small>(job);
   }
-  return scatter_rows<plain_lines>(job);
+  return scatter_rows<plain_lines, small>(job);
 }
 
 template <class T>
@@ -61,7 +91,20 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   if (job.me.form == mv_form::diagonal) return sparse_not_supported;
   if (job.a.size == 2 || job.a.size == 3) return sparse_not_supported;
   if (job.me.form == mv_form::mirror) return sparse_not_supported;
-  return multiply_lines(job);
+  switch (job.a.size) {
+  case 1:
+    return multiply_lines<1>(job);
+  case 4:
+    return multiply_lines<4>(job);
+  case 5:
+    return multiply_lines<5>(job);
+  case 6:
+    return multiply_lines<6>(job);
+  case 8:
+    return multiply_lines<8>(job);
+  default:
+    return multiply_lines<0>(job);
+  }
 }
 
 } // namespace zelk::ZELK_WIDTH
