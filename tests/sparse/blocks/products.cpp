@@ -120,7 +120,8 @@ TEST(sparse_blocks, refuse_what_they_cannot_do) {
         const sparse_status status = ZELK_CORE_SPARSE_MV(operation, &one, stored.handle,
                                                          {type, sparse_lower, sparse_unit}, x.data(), &one, y.data());
         const bool whole_blocks = type == sparse_general || type == sparse_block_triangular;
-        EXPECT_EQ(status, size == 4 && whole_blocks ? sparse_success : sparse_not_supported);
+        const bool diagonal = type == sparse_diagonal || type == sparse_block_diagonal;
+        EXPECT_EQ(status, diagonal || (size == 4 && whole_blocks) ? sparse_success : sparse_not_supported);
         EXPECT_EQ(y == old, status != sparse_success) << "size " << size << " type " << type;
       }
     }
