@@ -133,25 +133,33 @@ template <bool conjugates, class T>
 static void put_updates(const T *block, int64_t size, T alpha, const T *x, T beta, T *y) {
   constexpr bool wide = computes_in_double<T, conjugates>, entries_first = is_complex<T> || wide;
   const int64_t straight = entries_first ? size : size / 4 * 4;
-  plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
-    const auto line = [=](int64_t j) { return load<V>(block + j * size + i); };
-    const auto other = [=](int64_t j) { return broadcast_element<V>(load<T>(x + j)); };
-    V sum;
-    int64_t j = 0;
-    if constexpr (is_complex<T> && !wide) {
-      const auto entry = [=](int64_t j) { return scaled_entry<conjugates>(alpha, line(j)); };
-      sum = is_zero(beta) ? times<T>(entry(0), other(0)) : sum_onto_old<T>(load<T>(x), entry(0), beta, load<V>(y + i));
-      for (j = 1; j + 8 <= size; j += 8)
-        sum = add_eight_lines(
-            sum, [=](int k) { return entry(j + k); }, [=](int k) { return other(j + k); });
-    } else {
-      sum = scaled_old<V>(beta, y + i);
-    }
-    for (; j < size; ++j)
-      sum = entries_first ? add_scaled<conjugates>(sum, alpha, line(j), other(j))
-                          : add_scaled<conjugates>(sum, alpha, other(j), line(j));
-    store(y + i, sum);
-  });
+  const int64_t step = is_complex<T> && !wide ? 8 : plain_lines::lines_at_once<T>(size);
+  for (int64_t from = 0, to; from < size; from = to) {
+    to = std::min(size, from + step + (from == 0));
+    plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
+      const auto line = [=](int64_t j) { return load<V>(block + j * size + i); };
+      const auto other = [=](int64_t j) { return broadcast_element<V>(load<T>(x + j)); };
+      V sum = from == 0 ? scaled_old<V>(beta, y + i) : load<V>(y + i);
+      int64_t j = from;
+      if constexpr (is_complex<T> && !wide) {
+        const auto entry = [=](int64_t j) { return scaled_entry<conjugates>(alpha, line(j)); };
+        if (j == 0) {
+          sum = is_zero(beta) ? times<T>(entry(0), other(0))
+                              : sum_onto_old<T>(load<T>(x), entry(0), beta, load<V>(y + i));
+          j = 1;
+        }
+        if (to - j == 8) {
+          sum = add_eight_lines(
+              sum, [=](int k) { return entry(j + k); }, [=](int k) { return other(j + k); });
+          j = to;
+        }
+      }
+      for (; j < to; ++j)
+        sum = entries_first ? add_scaled<conjugates>(sum, alpha, line(j), other(j))
+                            : add_scaled<conjugates>(sum, alpha, other(j), line(j));
+      store(y + i, sum);
+    });
+  }
   if constexpr (!entries_first) {
     for (int64_t i = straight; i < size; ++i) {
       const auto a = [=](int64_t j) { return load<T>(block + j * size + i); };
