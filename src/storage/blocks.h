@@ -47,9 +47,10 @@ struct plain_lines {
     });
   }
 
-  // y := y + line 0 · x[0] + line 1 · x[1] ... Double complex has steps of its own for the last size mod 4 elements.
-  template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
-    const bool turns_last = std::is_same_v<T, zelk_complex_double> && size != 6;
+  // y := y + line 0 · x[0] + line 1 · x[1] ... Double complex has steps of its own for the last size mod 4 elements,
+  // or only for the fifth of five.
+  template <class T, bool only_fifth = false> static void updates(const T *block, int64_t size, const T *x, T *y) {
+    const bool turns_last = std::is_same_v<T, zelk_complex_double> && (only_fifth ? size == 5 : size != 6);
     const int64_t straight = turns_last ? size / 4 * 4 : size;
     const int64_t step = lines_at_once<T>(size);
     for (int64_t j = 0; j < size; j += step) {
@@ -86,6 +87,13 @@ struct plain_lines {
       if (i + half <= end) work(elements<T, half>{}, i), i += half;
     }
     for (; i < end; ++i) work(element_register<T>{}, i);
+  }
+};
+
+// The same with updates that fuse all products of the last elements, too.
+struct fused_lines : plain_lines {
+  template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
+    plain_lines::updates<T, true>(block, size, x, y);
   }
 };
 

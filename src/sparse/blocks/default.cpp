@@ -1,51 +1,57 @@
 // Products of block matrices with a vector, straight from the arrays of a handle. One call works a range of block rows.
 #include "sparse/blocks/diagonal.h"
-#include "sparse/blocks/job.h"
+#include "sparse/blocks/triangle.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// Finishes the elements of its own rows.
-template <class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
+// Adds what one block row gives, to the row's own sums or to the elements of y that belong to the blocks' columns.
+template <class Lines, class T> static ZELK_INLINE void add_row(const block_mv_job<T> &job, int64_t i, T *sums) {
+  constexpr bool conjugates = std::is_same_v<Lines, conjugated_lines>;
   const block_matrix<T> a = job.a;
-  const bool identity = job.diagonal == diagonal_block::identity;
-  void *const memory = allocate(a.size * sizeof(T));
+  const T *const own_x = job.x + i * a.size;
+  bool lacks_ones = job.me.unit;
+  for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
+    const int64_t column = a.column(p);
+    if (!job.uses(i, column)) continue;
+    const T *const x = sums ? job.x + column * a.size : own_x;
+    T *const y = sums ? sums : job.y + column * a.size;
+    if (column != i || job.diagonal == diagonal_block::whole) {
+      a.template add_product<Lines>(!sums, a.block(p), x, y);
+    } else if (job.diagonal != diagonal_block::identity) {
+      add_triangle<conjugates>(job, a.block(p), x, y);
+      lacks_ones = false;
+    }
+  }
+  if (lacks_ones) add_vector(a.size, own_x, sums ? sums : job.y + i * a.size);
+}
+
+template <class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
+  const int64_t size = job.a.size;
+  void *const memory = allocate(size * sizeof(T));
   if (!memory) return sparse_alloc_failed;
   T *const sums = static_cast<T *>(memory);
   for (int64_t i = job.begin; i < job.end; ++i) {
-    std::memset(memory, 0, a.size * sizeof(T));
-    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-      const int64_t column = a.column(p);
-      if (!job.uses(i, column) || (identity && column == i)) continue;
-      a.template add_product<plain_lines>(false, a.block(p), job.x + column * a.size, sums);
-    }
-    if (identity) add_vector(a.size, job.x + i * a.size, sums);
-    put_row(a.size, job.alpha, sums, job.beta, job.y + i * a.size);
+    std::memset(memory, 0, size * sizeof(T));
+    add_row<plain_lines>(job, i, sums);
+    put_row(size, job.alpha, sums, job.beta, job.y + i * size);
   }
   zelk_serv_free(memory);
   return sparse_success;
 }
 
-// Adds to the elements that belong to the blocks' columns.
 template <class Lines, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
-  const block_matrix<T> a = job.a;
-  const bool identity = job.diagonal == diagonal_block::identity;
-  for (int64_t i = job.begin; i < job.end; ++i) {
-    const T *const own_x = job.x + i * a.size;
-    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-      const int64_t column = a.column(p);
-      if (!job.uses(i, column) || (identity && column == i)) continue;
-      a.template add_product<Lines>(true, a.block(p), own_x, job.y + column * a.size);
-    }
-    if (identity) add_vector(a.size, own_x, job.y + i * a.size);
-  }
+  for (int64_t i = job.begin; i < job.end; ++i) add_row<Lines>(job, i, static_cast<T *>(nullptr));
   return sparse_success;
 }
 
 template <class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
-  if (job.diagonal != diagonal_block::whole && job.diagonal != diagonal_block::identity) return sparse_not_supported;
   if (job.me.form == mv_form::gather) return gather_rows(job);
-  return job.me.conj_spread ? scatter_rows<conjugated_lines>(job) : scatter_rows<plain_lines>(job);
+  if (job.me.conj_spread) return scatter_rows<conjugated_lines>(job);
+  if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
+    if (job.me.side != mv_side::whole) return scatter_rows<fused_lines>(job);
+  }
+  return scatter_rows<plain_lines>(job);
 }
 
 template <class T>
