@@ -67,6 +67,7 @@ static void scale_by_diagonal(const T *block, int64_t size, T alpha, const T *x,
 
 // ---- block-diagonal matrices, by lines as storage/blocks.h has them ----
 
+// Behind whole fours, double complex fuses the products with the real part of x.
 struct diagonal_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     if constexpr (std::is_same_v<T, zelk_complex_double> && !rounded)
@@ -128,7 +129,29 @@ static ZELK_INLINE V add_eight_lines(V sum, const Entry &entry, const Other &oth
   return combine_parts(sum - apart, sum);
 }
 
-// y := (alpha·line 0)·x[0] + beta·y, then the other lines in turn. Whole fours of real elements take line·(alpha·x).
+// y := alpha·(line 0 · x[0] + line 1 · x[1] ...) + beta·y for the real elements from `begin` on, behind the whole
+// fours.
+template <class T>
+static void put_last_updates(const T *block, int64_t size, int64_t begin, T alpha, const T *x, T beta, T *y) {
+  const auto b = [=](int64_t j) { return load<T>(x + j); };
+  for (int64_t i = begin; i < size; ++i) {
+    const auto a = [=](int64_t j) { return load<T>(block + j * size + i); };
+    T sum = fma(alpha * a(0), b(0), scaled_old<T>(beta, y + i));
+    int64_t j = 1;
+    for (; j + 8 <= size; j += 8) {
+      if constexpr (std::is_same_v<T, float>) {
+        for (int k = 0; k < 8; ++k) sum = fma(alpha * b(j + k), a(j + k), sum);
+      } else {
+        const auto pair = [=](int64_t k) { return fma(alpha * a(k), b(k), a(k + 4) * (alpha * b(k + 4))); };
+        sum = ((pair(j) + pair(j + 2)) + (pair(j + 1) + pair(j + 3))) + sum;
+      }
+    }
+    for (; j < size; ++j) sum = fma(alpha * a(j), b(j), sum);
+    store(y + i, sum);
+  }
+}
+
+// The same for all elements. Whole fours of real ones meet alpha·x[j], all others x[j] after alpha.
 template <bool conjugates, class T>
 static void put_updates(const T *block, int64_t size, T alpha, const T *x, T beta, T *y) {
   constexpr bool wide = computes_in_double<T, conjugates>, entries_first = is_complex<T> || wide;
@@ -160,24 +183,7 @@ static void put_updates(const T *block, int64_t size, T alpha, const T *x, T bet
       store(y + i, sum);
     });
   }
-  if constexpr (!entries_first) {
-    for (int64_t i = straight; i < size; ++i) {
-      const auto a = [=](int64_t j) { return load<T>(block + j * size + i); };
-      const auto b = [=](int64_t j) { return load<T>(x + j); };
-      T sum = fma(alpha * a(0), b(0), scaled_old<T>(beta, y + i));
-      int64_t j = 1;
-      for (; j + 8 <= size; j += 8) {
-        if constexpr (std::is_same_v<T, float>) {
-          for (int k = 0; k < 8; ++k) sum = fma(alpha * b(j + k), a(j + k), sum);
-        } else {
-          const auto pair = [=](int64_t k) { return fma(alpha * a(k), b(k), a(k + 4) * (alpha * b(k + 4))); };
-          sum = ((pair(j) + pair(j + 2)) + (pair(j + 1) + pair(j + 3))) + sum;
-        }
-      }
-      for (; j < size; ++j) sum = fma(alpha * a(j), b(j), sum);
-      store(y + i, sum);
-    }
-  }
+  if constexpr (!entries_first) put_last_updates(block, size, straight, alpha, x, beta, y);
 }
 
 // ---- rows ----
