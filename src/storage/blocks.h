@@ -63,11 +63,20 @@ template <bool fuses_last> struct stored_lines {
 
   // y := y + line 0 · x[0] + line 1 · x[1] ...
   template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
-    each_width<T>(0, straight<T>(size), [=]<class V>(V, int64_t i) {
-      store(y + i, add_lines<plain_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
-    });
+    const int64_t step = lines_at_once<T>(size);
+    for (int64_t j = 0; j < size; j += step) {
+      const int64_t end = std::min(size, j + step);
+      each_width<T>(0, straight<T>(size), [=]<class V>(V, int64_t i) {
+        store(y + i, add_lines<plain_step, T, false>(load<V>(y + i), block + i, size, j, end, x));
+      });
+    }
     for (int64_t i = straight<T>(size); i < size; ++i)
       store(y + i, add_lines<half_whole_step, T, false>(load<element_register<T>>(y + i), block + i, size, 0, size, x));
+  }
+
+  // Half a kilobyte of lines: only neighbours are fetched ahead.
+  template <class T> static int64_t lines_at_once(int64_t size) {
+    return std::max<int64_t>(1, 512 / (size * int64_t(sizeof(T))));
   }
 
   // Lines begin to end - 1, one after another, onto the elements of one register. `at` is where they lie in line 0.
@@ -119,14 +128,18 @@ struct conjugated_lines {
     using E = element_register<T>;
     constexpr bool in_groups = std::is_same_v<real_of<T>, double>;
     const int64_t straight = size / 4 * 4, grouped = in_groups ? size / 8 * 8 : 0;
-    plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
-      V sum = load<V>(y + i);
-      int64_t j = 0;
-      if constexpr (std::is_same_v<T, zelk_complex_double>) {
-        for (; j < grouped; j += 8) sum = add_eight(sum, block + j * size + i, size, x + j);
-      }
-      store(y + i, plain_lines::add_lines<conjugated_line_step, T, false>(sum, block + i, size, j, size, x));
-    });
+    constexpr bool is_z = std::is_same_v<T, zelk_complex_double>;
+    const int64_t step = is_z ? 8 : plain_lines::lines_at_once<T>(size);
+    for (int64_t j = 0; j < size; j += step) {
+      const int64_t end = std::min(size, j + step);
+      plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
+        const V sum = load<V>(y + i);
+        if constexpr (is_z) {
+          if (end - j == 8) return store(y + i, add_eight(sum, block + j * size + i, size, x + j));
+        }
+        store(y + i, plain_lines::add_lines<conjugated_line_step, T, false>(sum, block + i, size, j, end, x));
+      });
+    }
     for (int64_t i = straight; i < size; ++i) {
       E sum = load<E>(y + i);
       int64_t j = 0;

@@ -1,4 +1,5 @@
 // Products of block matrices with a vector, straight from the arrays of a handle. One call works a range of block rows.
+#include "sparse/blocks/diagonal.h"
 #include "sparse/blocks/triangle.h"
 #include "storage/block_sums.h"
 #include "zelk_avx2/sparse_mv.h"
@@ -88,7 +89,7 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   if (!known_mv_type(descr.type) || job.a.size < 1) return sparse_success;
   job.me = find_mv_case(false, operation, descr);
   job.diagonal = find_diagonal_block(job.me, descr.type);
-  if (job.me.form == mv_form::diagonal) return sparse_not_supported;
+  if (job.me.form == mv_form::diagonal) return multiply_diagonal(job, operation, descr.type);
   if (job.a.size == 2 || job.a.size == 3) return sparse_not_supported;
   if (job.me.form == mv_form::mirror) return sparse_not_supported;
   switch (job.a.size) {

@@ -192,6 +192,30 @@ TEST(sparse_blocks, give_the_product_with_any_number_of_threads) {
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
+// One thread may get no memory when others have finished their rows.
+TEST(sparse_blocks, change_all_of_y_or_nothing_when_memory_is_short) {
+  const stored_matrix<double> stored(sparse_numbers<double>(24, 24, 5), {.format = sparse_bsr, .block_size = 4});
+  const std::vector<double> x(24, 1), old(24, 7);
+  const double one = 1;
+  for (int threads : {1, 4}) {
+    zelk_core_set_threads(threads);
+    for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+      std::vector<double> whole;
+      for (int successes = -1; successes < 6; ++successes) {
+        std::vector<double> y = old;
+        zelk_core_fail_allocation(successes);
+        const sparse_status status =
+            ZELK_CORE_SPARSE_MV(operation, &one, stored.handle, {sparse_general, 0, 0}, x.data(), &one, y.data());
+        zelk_core_fail_allocation(-1);
+        if (successes < 0) whole = y;
+        EXPECT_EQ(y, status == sparse_success ? whole : old) << "after " << successes;
+        EXPECT_NE(whole, old);
+      }
+    }
+  }
+  zelk_core_set_threads(0);
+}
+
 // Whatever is refused leaves y as it was.
 TEST(sparse_blocks, refuse_what_they_cannot_do) {
   const auto a = sparse_numbers<double>(24, 24, 5);
@@ -204,8 +228,9 @@ TEST(sparse_blocks, refuse_what_they_cannot_do) {
         std::vector<double> y = old;
         const sparse_status status = ZELK_CORE_SPARSE_MV(operation, &one, stored.handle,
                                                          {type, sparse_lower, sparse_unit}, x.data(), &one, y.data());
-        const bool possible = type == sparse_general || type == sparse_triangular || type == sparse_block_triangular;
-        EXPECT_EQ(status, size == 4 && possible ? sparse_success : sparse_not_supported);
+        const bool mirrored = type == sparse_symmetric || type == sparse_hermitian;
+        const bool diagonal = type == sparse_diagonal || type == sparse_block_diagonal;
+        EXPECT_EQ(status, diagonal || (size == 4 && !mirrored) ? sparse_success : sparse_not_supported);
         EXPECT_EQ(y == old, status != sparse_success) << "size " << size << " type " << type;
       }
     }
