@@ -1,5 +1,5 @@
 // Products of block matrices with a vector, straight from the arrays of a handle. One call works a range of block rows.
-#include "sparse/blocks/job.h"
+#include "sparse/blocks/mirrored.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -54,7 +54,7 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   job.diagonal = find_diagonal_block(job.me, descr.type);
   if (job.me.form == mv_form::diagonal) return sparse_not_supported;
   if (job.a.size == 2 || job.a.size == 3) return sparse_not_supported;
-  if (job.me.form == mv_form::mirror) return sparse_not_supported;
+  if (job.me.form == mv_form::mirror) return mirror_rows(job);
   return multiply_lines(job);
 }
 

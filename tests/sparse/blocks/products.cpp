@@ -119,8 +119,9 @@ TEST(sparse_blocks, refuse_what_they_cannot_do) {
         std::vector<double> y = old;
         const sparse_status status = ZELK_CORE_SPARSE_MV(operation, &one, stored.handle,
                                                          {type, sparse_lower, sparse_unit}, x.data(), &one, y.data());
-        const bool whole_blocks = type == sparse_general || type == sparse_block_triangular;
-        EXPECT_EQ(status, size == 4 && whole_blocks ? sparse_success : sparse_not_supported);
+        const bool is_built = type == sparse_general || type == sparse_symmetric || type == sparse_hermitian ||
+                              type == sparse_block_triangular;
+        EXPECT_EQ(status, size == 4 && is_built ? sparse_success : sparse_not_supported);
         EXPECT_EQ(y == old, status != sparse_success) << "size " << size << " type " << type;
       }
     }
