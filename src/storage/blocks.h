@@ -107,10 +107,10 @@ using fused_lines = stored_lines<true>;
 struct conjugated_lines {
   static constexpr row_sum by_4_then_whole{{{4, 4}}, rounded_rest};
 
-  template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
+  template <class T, bool side_by_side = true> static void dots(const T *block, int64_t size, const T *x, T *y) {
     using E = element_register<T>;
     constexpr bool in_groups = std::is_same_v<real_of<T>, double>;
-    const int64_t grouped = in_groups ? size / 8 * 8 : size;
+    const int64_t grouped = !in_groups ? size : side_by_side ? size / 8 * 8 : 0;
     for (int64_t i = 0; i < size; ++i) {
       const in_a_row<T> line{block + i * size}, xs{x};
       const E old = load<E>(y + i);
@@ -178,6 +178,13 @@ struct conjugated_lines {
       const auto pair = [=](int j) { return fma(line(j), other(j), line(j + 4) * other(j + 4)); };
       return ((pair(0) + pair(2)) + (pair(1) + pair(3))) + sum;
     }
+  }
+};
+
+// The same with one dot product at a time, as a block that isn't transposed takes them.
+struct conjugated_single_lines : conjugated_lines {
+  template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
+    conjugated_lines::dots<T, false>(block, size, x, y);
   }
 };
 

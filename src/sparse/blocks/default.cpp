@@ -1,5 +1,6 @@
 // Products of block matrices with a vector, straight from the arrays of a handle. One call works a range of block rows.
 #include "sparse/blocks/diagonal.h"
+#include "sparse/blocks/mirrored.h"
 #include "sparse/blocks/triangle.h"
 #include "storage/block_sums.h"
 #include "zelk_avx2/sparse_mv.h"
@@ -91,7 +92,7 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   job.diagonal = find_diagonal_block(job.me, descr.type);
   if (job.me.form == mv_form::diagonal) return multiply_diagonal(job, operation, descr.type);
   if (job.a.size == 2 || job.a.size == 3) return sparse_not_supported;
-  if (job.me.form == mv_form::mirror) return sparse_not_supported;
+  if (job.me.form == mv_form::mirror) return mirror_rows(job);
   switch (job.a.size) {
   case 1:
     return multiply_lines<1>(job);

@@ -110,12 +110,13 @@ template <class T> T conjugated_update(T y, const T *block, const T *x, int64_t 
   return y;
 }
 
-template <class T>
-void add_block(const T *block, int64_t n, bool dots, bool conjugated, const T *x, T *y, bool only_fifth = false) {
+// `side_by_side`: eight conjugated dot products at a time, where so many are left.
+template <class T> void add_block(const T *block, int64_t n, bool dots, bool conjugated, const T *x, T *y,
+                                  bool side_by_side = true, bool only_fifth = false) {
   for (int64_t i = 0; i < n; ++i) {
+    const T *const line = block + i * n;
     if (dots)
-      y[i] =
-          conjugated ? conjugated_dot(y[i], block + i * n, x, n, i < n / 8 * 8) : plain_dot(y[i], block + i * n, x, n);
+      y[i] = conjugated ? conjugated_dot(y[i], line, x, n, side_by_side && i < n / 8 * 8) : plain_dot(y[i], line, x, n);
     else
       y[i] = conjugated ? conjugated_update(y[i], block, x, n, i) : plain_update(y[i], block, x, n, i, only_fifth);
   }

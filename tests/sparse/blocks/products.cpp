@@ -62,7 +62,7 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
         add_triangle(block, n, by_columns, lower, gathers, me.conj_spread, me.unit, own_x, to);
         lacks_ones = false;
       } else if (i != j || !me.unit) {
-        add_block(block, n, gathers != by_columns, me.conj_spread, gathers ? &x[j * n] : own_x, to,
+        add_block(block, n, gathers != by_columns, me.conj_spread, gathers ? &x[j * n] : own_x, to, true,
                   !whole && !wide_index && !gathers);
       }
     }
@@ -228,9 +228,8 @@ TEST(sparse_blocks, refuse_what_they_cannot_do) {
         std::vector<double> y = old;
         const sparse_status status = ZELK_CORE_SPARSE_MV(operation, &one, stored.handle,
                                                          {type, sparse_lower, sparse_unit}, x.data(), &one, y.data());
-        const bool mirrored = type == sparse_symmetric || type == sparse_hermitian;
         const bool diagonal = type == sparse_diagonal || type == sparse_block_diagonal;
-        EXPECT_EQ(status, diagonal || (size == 4 && !mirrored) ? sparse_success : sparse_not_supported);
+        EXPECT_EQ(status, diagonal || size == 4 ? sparse_success : sparse_not_supported);
         EXPECT_EQ(y == old, status != sparse_success) << "size " << size << " type " << type;
       }
     }
