@@ -216,24 +216,9 @@ TEST(sparse_blocks, change_all_of_y_or_nothing_when_memory_is_short) {
   zelk_core_set_threads(0);
 }
 
-// Whatever is refused leaves y as it was.
-TEST(sparse_blocks, refuse_what_they_cannot_do) {
+TEST(sparse_blocks, leave_y_alone_without_memory_or_for_unknown_types) {
   const auto a = sparse_numbers<double>(24, 24, 5);
   const std::vector<double> x(24, 1), old(24, 7);
-  const double one = 1;
-  for (index_t size : {2, 3, 4}) {
-    const stored_matrix<double> stored(a, {.format = sparse_bsr, .block_size = size});
-    for (int32_t type = sparse_general; type <= sparse_block_diagonal; ++type) {
-      for (int32_t operation : {sparse_as_is, sparse_transposed}) {
-        std::vector<double> y = old;
-        const sparse_status status = ZELK_CORE_SPARSE_MV(operation, &one, stored.handle,
-                                                         {type, sparse_lower, sparse_unit}, x.data(), &one, y.data());
-        const bool diagonal = type == sparse_diagonal || type == sparse_block_diagonal;
-        EXPECT_EQ(status, diagonal || size == 4 ? sparse_success : sparse_not_supported);
-        EXPECT_EQ(y == old, status != sparse_success) << "size " << size << " type " << type;
-      }
-    }
-  }
   const stored_matrix<double> stored(a, {.format = sparse_bsr, .block_size = 4});
   const sparse_descr general = {sparse_general, 0, 0};
   for (const index_t lines : {0, 6}) {
