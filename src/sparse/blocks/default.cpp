@@ -92,8 +92,10 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   job.diagonal = find_diagonal_block(job.me, descr.type);
   if (job.me.form == mv_form::diagonal) return multiply_diagonal(job, operation, descr.type);
   if (job.a.size == 2 || job.a.size == 3) {
-    if constexpr (!is_complex<T>) return multiply_small_real(job);
-    return sparse_not_supported;
+    if constexpr (is_complex<T>)
+      return multiply_small_complex(job);
+    else
+      return multiply_small_real(job);
   }
   if (job.me.form == mv_form::mirror) return mirror_rows(job);
   switch (job.a.size) {
