@@ -116,6 +116,7 @@ template <class T, small_case what> static void gather_small_rows(block_mv_job<T
   constexpr block_order order = what.own_order(), usual = what.general() ? order.rounded() : order;
   using vector = small_vector<n, T>;
   using packed = packed_vector<n, T>;
+  job.a.size = n; // the compiler knows it now
   using sums_type = std::conditional_t<what.whole_blocks() && can_pack<T>(n, usual, dots), packed, vector>;
   for (int64_t i = job.begin; i < job.end; ++i) {
     bool lacks_ones = what.me.unit;
@@ -123,7 +124,7 @@ template <class T, small_case what> static void gather_small_rows(block_mv_job<T
         __attribute__((always_inline)) {
       const int64_t column = job.a.column(p);
       if (!what.uses(i, column)) return;
-      const T *const block = job.a.values + p * (n * n), *const x = job.x + column * n;
+      const T *const block = job.a.block(p), *const x = job.x + column * n;
       job.a.prefetch_behind(block);
       if (what.whole_blocks() || column != i) return add_block<order, dots>(sums, block, x);
       lacks_ones = false;
@@ -172,6 +173,7 @@ template <class T, small_case what> static void spread_small_rows(block_mv_job<T
   constexpr block_order order = what.spread_order();
   constexpr bool packs = std::is_same_v<spread_type, T> && can_pack<T>(n, order, what.column_major);
   using vector = small_vector<n, T>;
+  job.a.size = n;
   for (int64_t i = job.begin; i < job.end; ++i) {
     T *const own_y = job.y + i * n;
     const vector x = vector::from(job.x + i * n);
@@ -182,7 +184,7 @@ template <class T, small_case what> static void spread_small_rows(block_mv_job<T
     for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
       const int64_t column = job.a.column(p);
       if (!what.uses(i, column)) continue;
-      const T *const block = job.a.values + p * (n * n);
+      const T *const block = job.a.block(p);
       job.a.prefetch_behind(block);
       if (!what.whole_blocks() && column == i) {
         add_diagonal<what, what.diagonal_order()>(block, x.at, own.at, own.at);
