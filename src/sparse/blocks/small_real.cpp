@@ -60,16 +60,16 @@ ZELK_INLINE float add_hermitian_row(float sum, const Entry &entry, const float *
 
 // Adds the product of a diagonal block's triangle, or of the symmetric block that it stands for. Some rows of triangles
 // have sums of their own for it.
-template <small_case what, block_order order, class T>
-ZELK_INLINE void add_diagonal(const T *block, const T *x, T *own, T *others) {
-  constexpr int n = what.size;
+template <small_case what, block_order order, int n, class T, class Sums>
+ZELK_INLINE void add_diagonal(const T *block, const T *x, small_vector<n, T> &own, Sums &others) {
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const auto entry = [=](int c) {
       const int low = std::min(r, c), high = std::max(r, c);
       return load<T>(block + (what.contiguous() ? low * n + high : high * n + low));
     };
     constexpr int begin = what.uses_earlier() ? 0 : r, end = what.uses_later() ? n : r + 1;
-    T &sum = what.sums_apart(r) ? own[r] : others[r];
+    constexpr bool apart = what.sums_apart(r);
+    T sum = apart ? own.at[r] : others.at[r];
     if constexpr (what.me.unit) {
       sum = add_unit_row<what, r>(sum, entry, x);
     } else if constexpr (what.earlier_in_double() != what.later_in_double()) {
@@ -80,6 +80,10 @@ ZELK_INLINE void add_diagonal(const T *block, const T *x, T *own, T *others) {
       sum = T(add_products<order.rows[r], begin, end>(
           W(sum), [=](int c) -> W { return entry(c); }, wide));
     }
+    if constexpr (apart)
+      own.at[r] = sum;
+    else
+      others.at[r] = sum;
   });
 }
 
@@ -128,10 +132,7 @@ template <class T, small_case what> static void gather_small_rows(block_mv_job<T
       job.a.prefetch_behind(block);
       if (what.whole_blocks() || column != i) return add_block<order, dots>(sums, block, x);
       lacks_ones = false;
-      if constexpr (std::is_same_v<decltype(sums), vector &>)
-        add_diagonal<what, diagonal_order>(block, vector::from(x).at, own.at, sums.at);
-      else
-        add_diagonal<what, diagonal_order>(block, vector::from(x).at, own.at, own.at);
+      add_diagonal<what, diagonal_order>(block, vector::from(x).at, own, sums);
     };
     int64_t p = job.a.begin(i);
     const int64_t end = job.a.end(i);
@@ -187,7 +188,7 @@ template <class T, small_case what> static void spread_small_rows(block_mv_job<T
       const T *const block = job.a.block(p);
       job.a.prefetch_behind(block);
       if (!what.whole_blocks() && column == i) {
-        add_diagonal<what, what.diagonal_order()>(block, x.at, own.at, own.at);
+        add_diagonal<what, what.diagonal_order()>(block, x.at, own, own);
         lacks_ones = false;
         continue;
       }
