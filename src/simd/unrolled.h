@@ -9,7 +9,9 @@ namespace zelk {
 
 // Calls work.operator()<i>() for 0 to n - 1.
 template <int n, class Work> ZELK_INLINE void unrolled(const Work &work) {
-  [&]<int... i>(std::integer_sequence<int, i...>) { (work.template operator()<i>(), ...); }
+  [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+    (work.template operator()<i>(), ...);
+  }
   (std::make_integer_sequence<int, n>{});
 }
 

@@ -37,6 +37,7 @@ template <class T> static void add_vector(int64_t n, const T *x, T *y) {
 }
 
 // For block sizes 2 and 3, but not for diagonal matrices.
+template <class T> sparse_status multiply_small_real(const block_mv_job<T> &job);
 template <class T> sparse_status multiply_small_complex(const block_mv_job<T> &job);
 
 // y := alpha·sums + beta·y, for the elements of one block row

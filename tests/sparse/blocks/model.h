@@ -11,6 +11,17 @@ namespace zelk::test::ZELK_WIDTH {
 
 template <class T> inline constexpr bool is_single = sizeof(real_of<T>) == 4;
 
+// a·x onto a sum, in an order that has a name.
+template <class T> T ordered_dot(row_sum order, T sum, const T *a, const T *x, int64_t n) {
+  const auto add = [=](T &to, int64_t k, bool rounded) {
+    to = rounded ? add_rounded(to, a[k], x[k]) : add_fused(to, a[k], x[k]);
+  };
+  return add_up<T>(order, n, add, sum);
+}
+template <class T> inline constexpr row_sum line_order = is_complex<T>  ? is_single<T> ? rounded_by_8 : rounded_by_4
+                                                         : is_single<T> ? quarters_32_4
+                                                                        : quarters_16_4;
+
 // The dot product of a line onto a sum.
 template <class T> T plain_dot(T sum, const T *a, const T *x, int64_t n) {
   if (n >= 4 && n <= 6) {
@@ -20,13 +31,7 @@ template <class T> T plain_dot(T sum, const T *a, const T *x, int64_t n) {
     sum = sum_of(sum, sum_of(first, second));
     return n == 5 ? add_fused(sum, a[4], x[4]) : sum;
   }
-  constexpr row_sum order = is_complex<T>  ? is_single<T> ? rounded_by_8 : rounded_by_4
-                            : is_single<T> ? quarters_32_4
-                                           : quarters_16_4;
-  const auto add = [=](T &to, int64_t k, bool rounded) {
-    to = rounded ? add_rounded(to, a[k], x[k]) : add_fused(to, a[k], x[k]);
-  };
-  return add_up<T>(order, n, add, sum);
+  return ordered_dot(line_order<T>, sum, a, x, n);
 }
 
 // sum + conj(a)·x with the real part's products in turn, and with the product formed first.
@@ -50,12 +55,7 @@ template <class T> T product_first(T sum, T a, T x) {
 
 // `in_group`: the line is one of eight whose sums are formed side by side.
 template <class T> T conjugated_dot(T sum, const T *a, const T *x, int64_t n, bool in_group) {
-  if constexpr (std::is_same_v<T, double>) {
-    const auto add = [=](T &to, int64_t k, bool rounded) {
-      to = rounded ? add_rounded(to, a[k], x[k]) : add_fused(to, a[k], x[k]);
-    };
-    if (!in_group) return add_up<T>(quarters_16_4, n, add, sum);
-  }
+  if (std::is_same_v<T, double> && !in_group) return ordered_dot(quarters_16_4, sum, a, x, n);
   const bool rounded = std::is_same_v<T, zelk_complex_double> && !in_group;
   T lanes[4] = {};
   int64_t k = 0;
@@ -65,9 +65,10 @@ template <class T> T conjugated_dot(T sum, const T *a, const T *x, int64_t n, bo
   return sum;
 }
 
-// All lines onto element i.
-template <class T> T plain_update(T y, const T *block, const T *x, int64_t n, int64_t i) {
-  const bool last = std::is_same_v<T, zelk_complex_double> && n != 6 && i >= n / 4 * 4;
+// All lines onto element i. Double complex has a step of its own for the last ones, or only for the fifth of five.
+template <class T> T plain_update(T y, const T *block, const T *x, int64_t n, int64_t i, bool only_fifth) {
+  const bool turns = only_fifth ? n == 5 : n != 6,
+             last = std::is_same_v<T, zelk_complex_double> && turns && i >= n / 4 * 4;
   for (int64_t j = 0; j < n; ++j) {
     const T a = block[j * n + i];
     if constexpr (is_complex<T>) {
@@ -109,13 +110,15 @@ template <class T> T conjugated_update(T y, const T *block, const T *x, int64_t 
   return y;
 }
 
-template <class T> void add_block(const T *block, int64_t n, bool dots, bool conjugated, const T *x, T *y) {
+// `side_by_side`: eight conjugated dot products at a time, where so many are left.
+template <class T> void add_block(const T *block, int64_t n, bool dots, bool conjugated, const T *x, T *y,
+                                  bool side_by_side = true, bool only_fifth = false) {
   for (int64_t i = 0; i < n; ++i) {
+    const T *const line = block + i * n;
     if (dots)
-      y[i] =
-          conjugated ? conjugated_dot(y[i], block + i * n, x, n, i < n / 8 * 8) : plain_dot(y[i], block + i * n, x, n);
+      y[i] = conjugated ? conjugated_dot(y[i], line, x, n, side_by_side && i < n / 8 * 8) : plain_dot(y[i], line, x, n);
     else
-      y[i] = conjugated ? conjugated_update(y[i], block, x, n, i) : plain_update(y[i], block, x, n, i);
+      y[i] = conjugated ? conjugated_update(y[i], block, x, n, i) : plain_update(y[i], block, x, n, i, only_fifth);
   }
 }
 
