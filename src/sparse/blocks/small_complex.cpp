@@ -4,14 +4,33 @@
 
 namespace zelk::ZELK_WIDTH {
 
+// A complex element as two numbers, which don't pass through an integer register.
+template <class T> static ZELK_INLINE T load_parts(const T *from) {
+  return {load<real_of<T>>(&from->re), load<real_of<T>>(&from->im)};
+}
+
 template <int n, class T> static ZELK_INLINE small_vector<n, T> part_of(const T *x, int64_t i) {
-  return load<small_vector<n, T>>(x + i * n);
+  small_vector<n, T> part;
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) { part[r] = load_parts(x + i * n + r); });
+  return part;
+}
+
+template <int n, class T> static ZELK_INLINE void put_part(T *x, int64_t i, const small_vector<n, T> &part) {
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    store(&x[i * n + r].re, part[r].re);
+    store(&x[i * n + r].im, part[r].im);
+  });
 }
 
 template <int n, class T>
 static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_t position, bool turned) {
-  const auto stored = load<small_block<n, T>>(a.block(position));
-  return turned != a.column_major ? transposed<n>(stored) : stored;
+  const T *const from = a.block(position);
+  const bool by_columns = turned != a.column_major;
+  small_block<n, T> block;
+  unrolled<n * n>([&]<int k>() __attribute__((always_inline)) {
+    block[k / n][k % n] = load_parts(from + (by_columns ? k % n * n + k / n : k));
+  });
+  return block;
 }
 
 static bool has_triangle(diagonal_block diagonal) {
@@ -25,7 +44,7 @@ template <int n, class T>
 static ZELK_INLINE void finish_row(const block_mv_job<T> &job, const small_vector<n, T> &sum, T *y) {
   const bool apart = single_complex<T> && n == 3 && job.diagonal == diagonal_block::triangle_with_ones;
   const T alpha = job.alpha, beta = job.beta;
-  unrolled<n>([&]<int r> {
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const T s = sum[r];
     if (r == 2 || !apart) return put_sum<true>(alpha, s, beta, y + r);
     T fresh = rounded_product(s, alpha);
@@ -38,7 +57,7 @@ static ZELK_INLINE void finish_row(const block_mv_job<T> &job, const small_vecto
   });
 }
 
-template <int n, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
+template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) {
   // The sums stay in registers, but whoever has no memory gets the answer that blocks of other sizes give.
   void *const memory = allocate(n * sizeof(T));
   if (!memory) return sparse_alloc_failed;
@@ -47,7 +66,7 @@ template <int n, class T> static sparse_status gather_rows(const block_mv_job<T>
   const bool alternates = job.me.side == mv_side::whole && !job.me.unit && (n == 3 || single_complex<T> || !wide_index);
   for (int64_t i = job.begin; i < job.end; ++i) {
     bool lacks_ones = job.me.unit;
-    const auto add = [&](small_vector<n, T> &sum, int64_t p) {
+    const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
       const int64_t column = job.a.column(p);
       if (!job.uses(i, column) || (column == i && job.diagonal == diagonal_block::identity)) return;
       const auto block = load_block<n>(job.a, p, false);
@@ -78,7 +97,7 @@ template <int n, class T> static sparse_status gather_rows(const block_mv_job<T>
 
 // ---- rows that add to the elements of their blocks' columns ----
 
-template <product_kind kind, int n, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
+template <product_kind kind, int n, class T> static sparse_status scatter_rows(block_mv_job<T> job) {
   constexpr bool conjugates = kind != product_kind::plain;
   const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
   const diagonal_rows rows{!lower, lower, job.me.unit, conjugates || job.a.column_major};
@@ -88,17 +107,16 @@ template <product_kind kind, int n, class T> static sparse_status scatter_rows(c
     for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
       const int64_t column = job.a.column(p);
       if (!job.uses(i, column) || (column == i && job.diagonal == diagonal_block::identity)) continue;
-      T *const to = job.y + column * n;
       const auto block = load_block<n>(job.a, p, true);
-      const auto y = load<small_vector<n, T>>(to);
+      const auto y = part_of<n>(job.y, column);
       if (column == i && triangle) {
-        store(to, add_diagonal<conjugates, n>(rows, y, block, x));
+        put_part<n>(job.y, column, add_diagonal<conjugates, n>(rows, y, block, x));
         lacks_ones = false;
       } else {
-        store(to, add_product<kind, n>(y, block, x));
+        put_part<n>(job.y, column, add_product<kind, n>(y, block, x));
       }
     }
-    if (lacks_ones) store(job.y + i * n, sum_of<n>(part_of<n>(job.y, i), x));
+    if (lacks_ones) put_part<n>(job.y, i, sum_of<n>(part_of<n>(job.y, i), x));
   }
   return sparse_success;
 }
@@ -122,9 +140,9 @@ add_mirrored(const mv_case &me, small_vector<n, T> y, small_block<n, T> d, const
   return lower ? add_lower_hermitian<n>(y, d, x) : add_upper_hermitian<n>(y, d, x);
 }
 
-template <int n, class T> static sparse_status mirror_rows(const block_mv_job<T> &job) {
+template <int n, class T> static sparse_status mirror_rows(block_mv_job<T> job) {
   const auto add = [](bool conjugates, const small_vector<n, T> &y, const small_block<n, T> &b,
-                      const small_vector<n, T> &x) {
+                      const small_vector<n, T> &x) __attribute__((always_inline)) {
     return conjugates ? add_product<product_kind::conjugated_mirror, n>(y, b, x)
                       : add_product<product_kind::plain, n>(y, b, x);
   };
@@ -142,10 +160,10 @@ template <int n, class T> static sparse_status mirror_rows(const block_mv_job<T>
         continue;
       }
       own = add(job.me.conj_own, own, block, part_of<n>(job.x, column));
-      store(job.y + column * n, add(job.me.conj_spread, part_of<n>(job.y, column), transposed<n>(block), x));
+      put_part<n>(job.y, column, add(job.me.conj_spread, part_of<n>(job.y, column), transposed<n>(block), x));
     }
     if (lacks_ones) own = sum_of<n>(own, x);
-    store(job.y + i * n, own);
+    put_part<n>(job.y, i, own);
   }
   return sparse_success;
 }

@@ -16,18 +16,30 @@ template <class T> inline constexpr bool single_complex = std::is_same_v<T, zelk
 
 template <int n, class T> ZELK_INLINE small_block<n, T> transposed(const small_block<n, T> &b) {
   small_block<n, T> t;
-  unrolled<n>([&]<int r> { unrolled<n>([&]<int c> { t[r][c] = b[c][r]; }); });
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    unrolled<n>([&]<int c>() __attribute__((always_inline)) { t[r][c] = b[c][r]; });
+  });
   return t;
 }
 
 template <int n, class T> ZELK_INLINE small_vector<n, T> sum_of(small_vector<n, T> y, const small_vector<n, T> &x) {
-  unrolled<n>([&]<int r> { y[r] = plus(y[r], x[r]); });
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) { y[r] = plus(y[r], x[r]); });
   return y;
 }
 
 // ---- one part of a sum of complex products ----
 //
-// It has two products for each element: p·q and s·t.
+// It has two products for each of n elements: p·q and s·t.
+
+// Sums that begin with this round their first product.
+template <class R> inline constexpr R no_sum = -0.0;
+
+template <int n, class R> ZELK_INLINE R add_up(R sum, const R *p, const R *q) {
+  sum = fma(p[0], q[0], sum);
+  if constexpr (n > 1) sum = fma(p[1], q[1], sum);
+  if constexpr (n > 2) sum = fma(p[2], q[2], sum);
+  return sum;
+}
 
 enum class addition {
   in_turn, // onto the old sum, fused
@@ -38,40 +50,40 @@ enum class addition {
   mixed_apart,    // fused and rounded ones
   mixed_turned_apart
 };
-template <int n, class R> ZELK_INLINE R add_both(addition how, R old, const R *p, const R *q, const R *s, const R *t) {
+template <addition how, int n, class R> ZELK_INLINE R add_both(R old, const R *p, const R *q, const R *s, const R *t) {
   using enum addition;
-  constexpr R none = -0.0; // what is fused onto it is rounded
-  if (how == in_turn || how == in_turn_apart) {
-    R sum = how == in_turn ? old : none;
-    for (int j = 0; j < n; ++j) sum = fma(s[j], t[j], fma(p[j], q[j], sum));
-    return how == in_turn ? sum : sum + old;
+  if constexpr (how == in_turn) {
+    R sum = fma(s[0], t[0], fma(p[0], q[0], old));
+    if constexpr (n > 1) sum = fma(s[1], t[1], fma(p[1], q[1], sum));
+    if constexpr (n > 2) sum = fma(s[2], t[2], fma(p[2], q[2], sum));
+    return sum;
+  } else if constexpr (how == back_and_forth) {
+    if constexpr (n > 2) old = fma(s[2], t[2], old);
+    if constexpr (n > 1) old = fma(s[1], t[1], old);
+    return add_up<n>(fma(s[0], t[0], old), p, q);
+  } else if constexpr (how == in_turn_apart) {
+    return add_both<in_turn, n>(no_sum<R>, p, q, s, t) + old;
+  } else if constexpr (how == back_and_forth_apart) {
+    return add_both<back_and_forth, n>(no_sum<R>, p, q, s, t) + old;
+  } else if constexpr (how == in_pairs_apart) {
+    return old + (add_up<n>(no_sum<R>, p, q) + add_up<n>(no_sum<R>, s, t));
+  } else if constexpr (how == mixed_turned_apart) {
+    return add_both<mixed_apart, n>(old, s, t, p, q);
+  } else if constexpr (n == 2) {
+    return (fma(s[1], t[1], p[0] * q[0] + s[0] * t[0]) + p[1] * q[1]) + old;
+  } else {
+    R sum = fma(p[0], q[0], s[0] * t[0]);
+    if constexpr (n > 2) sum = fma(s[2], t[2], fma(p[1], q[1], sum + s[1] * t[1])) + p[2] * q[2];
+    return sum + old;
   }
-  if (how == back_and_forth || how == back_and_forth_apart) {
-    R sum = how == back_and_forth ? old : none;
-    for (int j = n - 1; j >= 0; --j) sum = fma(s[j], t[j], sum);
-    for (int j = 0; j < n; ++j) sum = fma(p[j], q[j], sum);
-    return how == back_and_forth ? sum : sum + old;
-  }
-  if (how == in_pairs_apart) {
-    R sum = p[0] * q[0], other = s[0] * t[0];
-    for (int j = 1; j < n; ++j) sum = fma(p[j], q[j], sum), other = fma(s[j], t[j], other);
-    return old + (sum + other);
-  }
-  if (how == mixed_turned_apart) return add_both<n>(mixed_apart, old, s, t, p, q);
-  if constexpr (n == 2) return (fma(s[1], t[1], p[0] * q[0] + s[0] * t[0]) + p[1] * q[1]) + old;
-  R sum = fma(p[0], q[0], s[0] * t[0]);
-  if constexpr (n == 3) sum = fma(s[2], t[2], fma(p[1], q[1], sum + s[1] * t[1])) + p[2] * q[2];
-  return sum + old;
 }
 
 // Where the old sum comes in, while all s·t are taken from all p·q.
 enum class subtraction { first, between, last };
-template <int n, class R>
-ZELK_INLINE R subtract_half(subtraction old_comes, R old, const R *p, const R *q, const R *s, const R *t) {
-  const bool first = old_comes == subtraction::first;
-  R sum = first ? fma(p[0], q[0], old) : p[0] * q[0], other = s[0] * t[0];
-  for (int j = 1; j < n; ++j) sum = fma(p[j], q[j], sum), other = fma(s[j], t[j], other);
-  if (old_comes == subtraction::between) sum = sum + old;
+template <subtraction old_comes, int n, class R>
+ZELK_INLINE R subtract_half(R old, const R *p, const R *q, const R *s, const R *t) {
+  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>, p, q), other = add_up<n>(no_sum<R>, s, t);
+  if constexpr (old_comes == subtraction::between) return (sum + old) - other;
   return old_comes == subtraction::last ? (sum - other) + old : sum - other;
 }
 
@@ -85,14 +97,15 @@ struct row_order {
 // sum + a·x, or conj(a)·x, for n elements. Single precision computes the second in double and rounds once.
 template <row_order order, bool conjugates, int n, class T> ZELK_INLINE T add_row(T sum, const T *a, const T *x) {
   using R = std::conditional_t<conjugates, double, real_of<T>>;
-  R re[n], im[n], x_re[n], x_im[n];
-  for (int j = 0; j < n; ++j) re[j] = a[j].re, im[j] = a[j].im, x_re[j] = x[j].re, x_im[j] = x[j].im;
+  constexpr int second = n > 1 ? 1 : 0, last = n - 1;
+  const R re[]{a[0].re, a[second].re, a[last].re}, im[]{a[0].im, a[second].im, a[last].im};
+  const R x_re[]{x[0].re, x[second].re, x[last].re}, x_im[]{x[0].im, x[second].im, x[last].im};
   if constexpr (conjugates)
-    return {real_of<T>(add_both<n, R>(order.plus, sum.re, re, x_re, im, x_im)),
-            real_of<T>(subtract_half<n, R>(order.minus, sum.im, re, x_im, im, x_re))};
+    return {real_of<T>(add_both<order.plus, n, R>(sum.re, re, x_re, im, x_im)),
+            real_of<T>(subtract_half<order.minus, n, R>(sum.im, re, x_im, im, x_re))};
   else
-    return {subtract_half<n, R>(order.minus, sum.re, re, x_re, im, x_im),
-            add_both<n, R>(order.plus, sum.im, re, x_im, im, x_re)};
+    return {subtract_half<order.minus, n, R>(sum.re, re, x_re, im, x_im),
+            add_both<order.plus, n, R>(sum.im, re, x_im, im, x_re)};
 }
 
 // What a whole block's product depends on, beside precision and size.
@@ -124,7 +137,9 @@ template <class T, int n> constexpr row_order find_order(product_kind kind, int 
 template <product_kind kind, int n, class T> ZELK_INLINE small_vector<n, T>
 add_product(small_vector<n, T> y, const small_block<n, T> &b, const small_vector<n, T> &x) {
   constexpr bool conjugates = kind != product_kind::plain && kind != product_kind::running;
-  unrolled<n>([&]<int r> { y[r] = add_row<find_order<T, n>(kind, r), conjugates, n>(y[r], b[r].data(), x.data()); });
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    y[r] = add_row<find_order<T, n>(kind, r), conjugates, n>(y[r], b[r].data(), x.data());
+  });
   return y;
 }
 
@@ -151,7 +166,7 @@ template <bool conjugates, int n, class T> ZELK_INLINE small_vector<n, T>
 add_diagonal(diagonal_rows rows, small_vector<n, T> y, const small_block<n, T> &d, const small_vector<n, T> &x) {
   constexpr row_order order = conjugates ? row_order{subtraction::first, addition::in_turn}
                                          : row_order{subtraction::between, addition::mixed_apart};
-  unrolled<n>([&]<int r> {
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const T *const a = d[r].data();
     T sum = y[r];
     if (!rows.unit) {
@@ -223,7 +238,7 @@ add_upper_hermitian(small_vector<n, T> y, const small_block<n, T> &h, const smal
   using D = zelk_complex_double;
   using R = real_of<T>;
   const small_block<n, T> columns = transposed<n>(h);
-  const auto mirrored = [&]<int r> {
+  const auto mirrored = [&]<int r>() __attribute__((always_inline)) {
     const D product = mirrored_product<r>(columns[r].data(), x.data()), old = as<D>(y[r]);
     const D own = as<D>(add_scaled(T{-0.0, -0.0}, h[r][r].re, x[r]));
     if (r + 1 == n) return as<T>(plus(product, plus(own, old)));
@@ -235,8 +250,8 @@ add_upper_hermitian(small_vector<n, T> y, const small_block<n, T> &h, const smal
   } else {
     const R re[] = {h[0][1].re, h[0][2].re}, im[] = {h[0][1].im, h[0][2].im};
     const R x_re[] = {x[1].re, x[2].re}, x_im[] = {x[1].im, x[2].im};
-    return {T{subtract_half<2, R>(subtraction::first, first.re, re, x_re, im, x_im),
-              add_both<2, R>(addition::in_turn, first.im, im, x_re, re, x_im)},
+    return {T{subtract_half<subtraction::first, 2, R>(first.re, re, x_re, im, x_im),
+              add_both<addition::in_turn, 2, R>(first.im, im, x_re, re, x_im)},
             mirrored.template operator()<1>(), mirrored.template operator()<2>()};
   }
 }
@@ -248,7 +263,7 @@ add_lower_hermitian_with_ones(small_vector<n, T> y, const small_block<n, T> &h, 
     y = sum_of<n>(y, x);
     return {add_element<true>(y[0], h[1][0], x[1]), times_plus(x[0], h[1][0], y[1])};
   } else {
-    unrolled<n>([&]<int c> {
+    unrolled<n>([&]<int c>() __attribute__((always_inline)) {
       y[c] = plus(y[c], x[c]);
       for (int r = c + 1; r < n; ++r) {
         y[c] = add_element<true>(y[c], h[r][c], x[r]);
