@@ -45,7 +45,7 @@ static ZELK_INLINE void finish_row(const block_mv_job<T> &job, const small_vecto
   const bool apart = single_complex<T> && n == 3 && job.diagonal == diagonal_block::triangle_with_ones;
   const T alpha = job.alpha, beta = job.beta;
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    const T s = sum[r];
+    const T s{sum[r].re, sum[r].im};
     if (r == 2 || !apart) return put_sum<true>(alpha, s, beta, y + r);
     T fresh = rounded_product(s, alpha);
     if (!is_zero(beta)) {
@@ -57,39 +57,121 @@ static ZELK_INLINE void finish_row(const block_mv_job<T> &job, const small_vecto
   });
 }
 
+// A row on its way: every other block is summed apart in matrices that are used whole.
+template <int n, class T> struct row_sums {
+  small_vector<n, T> sum, other;
+  bool lacks_ones;
+};
+template <int n, class T> static bool alternates(const block_mv_job<T> &job) {
+  return job.me.side == mv_side::whole && !job.me.unit && (n == 3 || single_complex<T> || !wide_index);
+}
+
+// The columns of a row whose blocks count as they are stored.
+struct column_range {
+  int64_t first, last, except;
+  ZELK_INLINE bool has(int64_t column) const { return column >= first && column <= last && column != except; }
+};
+template <class T> static ZELK_INLINE column_range plain_columns(const block_mv_job<T> &job, int64_t i) {
+  const mv_side side = job.me.side;
+  return {side == mv_side::upper ? i : 0, side == mv_side::lower ? i : INT64_MAX,
+          job.diagonal == diagonal_block::whole ? -1 : i};
+}
+
+// Adds the blocks from `p` to the end of a row, or of its part.
+template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int64_t i, int64_t p, int64_t end, row_sums<n, T> &row) {
+  const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
+  small_vector<n, T> sum = row.sum, other = row.other;
+  const column_range plain = plain_columns(job, i);
+  const auto add = [&](small_vector<n, T> &sum, int64_t p) __attribute__((always_inline)) {
+    const int64_t column = job.a.column(p);
+    if (plain.has(column)) {
+      const auto block = load_block<n>(job.a, p, false);
+      const auto x = part_of<n>(job.x, column);
+      sum = n == 3 && triangle ? add_product<product_kind::plain, n>(sum, block, x)
+                               : add_product<product_kind::running, n>(sum, block, x);
+    } else if (column == i && triangle) {
+      const diagonal_rows rows{lower, !lower, job.me.unit, true};
+      sum = add_diagonal<false, n>(rows, sum, load_block<n>(job.a, p, false), part_of<n>(job.x, i));
+      row.lacks_ones = false;
+    }
+  };
+  if (alternates<n>(job)) {
+    for (; p + 1 < end; p += 2) add(sum, p), add(other, p + 1);
+    sum = sum_of<n>(sum, other);
+  }
+  for (; p < end; ++p) add(sum, p);
+  row.sum = sum;
+}
+
+// The same for `count` plain blocks of four rows side by side. With `ends` they are all that the rows have.
+template <product_kind kind, int n, class T>
+static void add_side_by_side(const block_mv_job<T> &job, const int64_t *at, int64_t count, bool ends, row_sums<n, T> *rows) {
+  using E = four<T>;
+  const T *blocks[] = {job.a.block(at[0]), job.a.block(at[1]), job.a.block(at[2]), job.a.block(at[3])};
+  small_vector<n, E> sum, other{};
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    sum[r] = join_four(rows[0].sum[r], rows[1].sum[r], rows[2].sum[r], rows[3].sum[r]);
+  });
+  const auto add = [&](small_vector<n, E> &sum, int64_t k) __attribute__((always_inline)) {
+    const T *xs[4];
+    unrolled<4>([&]<int l>() __attribute__((always_inline)) { xs[l] = job.x + job.a.column(at[l] + k) * n; });
+    small_vector<n, E> x;
+    unrolled<n>([&]<int c>() __attribute__((always_inline)) { x[c] = load_four(xs, c); });
+    sum = add_four_products<kind, n>(sum, blocks, job.a.column_major, x);
+    unrolled<4>([&]<int l>() __attribute__((always_inline)) { blocks[l] += n * n; });
+  };
+  int64_t k = 0;
+  if (alternates<n>(job)) {
+    for (; k + 1 < count; k += 2) add(sum, k), add(other, k + 1);
+    if (ends) sum = sum_of<n>(sum, other), other = {};
+  }
+  for (; k < count; ++k) add(sum, k);
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    unrolled<4>([&]<int l>() __attribute__((always_inline)) {
+      rows[l].sum[r] = {sum[r].re[l], sum[r].im[l]};
+      rows[l].other[r] = {other[r].re[l], other[r].im[l]};
+    });
+  });
+}
+
 template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) {
   // The sums stay in registers, but whoever has no memory gets the answer that blocks of other sizes give.
   void *const memory = allocate(n * sizeof(T));
   if (!memory) return sparse_alloc_failed;
-  const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
-  // Matrices that are used whole sum every other block apart.
-  const bool alternates = job.me.side == mv_side::whole && !job.me.unit && (n == 3 || single_complex<T> || !wide_index);
-  for (int64_t i = job.begin; i < job.end; ++i) {
-    bool lacks_ones = job.me.unit;
-    const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
-      const int64_t column = job.a.column(p);
-      if (!job.uses(i, column) || (column == i && job.diagonal == diagonal_block::identity)) return;
-      const auto block = load_block<n>(job.a, p, false);
-      const auto x = part_of<n>(job.x, column);
-      if (column == i && triangle) {
-        sum = add_diagonal<false, n>({lower, !lower, job.me.unit, true}, sum, block, x);
-        lacks_ones = false;
-      } else if (n == 3 && triangle) {
-        sum = add_product<product_kind::plain, n>(sum, block, x);
-      } else {
-        sum = add_product<product_kind::running, n>(sum, block, x);
+  const bool all_plain = job.me.side == mv_side::whole && !job.me.unit;
+  for (int64_t first = job.begin; first < job.end; first += 4) {
+    const int count = std::min<int64_t>(4, job.end - first);
+    row_sums<n, T> rows[4];
+    int64_t at[4], common = 0;
+    for (int l = 0; l < count; ++l) at[l] = job.a.begin(first + l), rows[l] = {{}, {}, job.me.unit};
+    if (count == 4) {
+      int64_t shortest = INT64_MAX, longest = 0;
+      for (int l = 0; l < 4; ++l) {
+        const int64_t i = first + l, begin = at[l], end = job.a.end(i);
+        int64_t run = end;
+        if (!all_plain) {
+          const column_range plain = plain_columns(job, i);
+          while (at[l] < end && !plain.has(job.a.column(at[l]))) ++at[l];
+          if (at[l] > begin) add_blocks(job, i, begin, at[l], rows[l]);
+          for (run = at[l]; run < end && plain.has(job.a.column(run));) ++run;
+        }
+        shortest = std::min(shortest, run - at[l]), longest = std::max(longest, run - at[l]);
       }
-    };
-    small_vector<n, T> sum{}, other{};
-    int64_t p = job.a.begin(i);
-    const int64_t end = job.a.end(i);
-    if (alternates) {
-      for (; p + 1 < end; p += 2) add(sum, p), add(other, p + 1);
-      sum = sum_of<n>(sum, other);
+      const bool ends = shortest == longest;
+      common = alternates<n>(job) && !ends ? shortest & ~1 : shortest;
+      if (common > 0) {
+        if (n == 3 && has_triangle(job.diagonal))
+          add_side_by_side<product_kind::plain>(job, at, common, ends, rows);
+        else
+          add_side_by_side<product_kind::running>(job, at, common, ends, rows);
+      }
     }
-    for (; p < end; ++p) add(sum, p);
-    if (lacks_ones) sum = sum_of<n>(sum, part_of<n>(job.x, i));
-    finish_row<n>(job, sum, job.y + i * n);
+    for (int l = 0; l < count; ++l) {
+      const int64_t i = first + l;
+      if (at[l] + common < job.a.end(i) || alternates<n>(job)) add_blocks(job, i, at[l] + common, job.a.end(i), rows[l]);
+      if (rows[l].lacks_ones) rows[l].sum = sum_of<n>(rows[l].sum, part_of<n>(job.x, i));
+      finish_row<n>(job, rows[l].sum, job.y + i * n);
+    }
   }
   zelk_serv_free(memory);
   return sparse_success;

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "rounding/steps.h"
+#include "simd/split.h"
 #include "simd/unrolled.h"
 
 namespace zelk {
@@ -12,7 +13,7 @@ namespace zelk {
 template <int n, class T> using small_vector = std::array<T, n>;
 template <int n, class T> using small_block = std::array<small_vector<n, T>, n>; // by rows
 
-template <class T> inline constexpr bool single_complex = std::is_same_v<T, zelk_complex_float>;
+template <class T> inline constexpr bool single_complex = std::is_same_v<lane_type<real_of<T>>, float>;
 
 template <int n, class T> ZELK_INLINE small_block<n, T> transposed(const small_block<n, T> &b) {
   small_block<n, T> t;
@@ -32,7 +33,7 @@ template <int n, class T> ZELK_INLINE small_vector<n, T> sum_of(small_vector<n, 
 // It has two products for each of n elements: p·q and s·t.
 
 // Sums that begin with this round their first product.
-template <class R> inline constexpr R no_sum = -0.0;
+template <class R> ZELK_INLINE R no_sum() { return broadcast<R>(lane_type<R>(-0.0)); }
 
 template <int n, class R> ZELK_INLINE R add_up(R sum, const R *p, const R *q) {
   sum = fma(p[0], q[0], sum);
@@ -62,11 +63,11 @@ template <addition how, int n, class R> ZELK_INLINE R add_both(R old, const R *p
     if constexpr (n > 1) old = fma(s[1], t[1], old);
     return add_up<n>(fma(s[0], t[0], old), p, q);
   } else if constexpr (how == in_turn_apart) {
-    return add_both<in_turn, n>(no_sum<R>, p, q, s, t) + old;
+    return add_both<in_turn, n>(no_sum<R>(), p, q, s, t) + old;
   } else if constexpr (how == back_and_forth_apart) {
-    return add_both<back_and_forth, n>(no_sum<R>, p, q, s, t) + old;
+    return add_both<back_and_forth, n>(no_sum<R>(), p, q, s, t) + old;
   } else if constexpr (how == in_pairs_apart) {
-    return old + (add_up<n>(no_sum<R>, p, q) + add_up<n>(no_sum<R>, s, t));
+    return old + (add_up<n>(no_sum<R>(), p, q) + add_up<n>(no_sum<R>(), s, t));
   } else if constexpr (how == mixed_turned_apart) {
     return add_both<mixed_apart, n>(old, s, t, p, q);
   } else if constexpr (n == 2) {
@@ -82,12 +83,20 @@ template <addition how, int n, class R> ZELK_INLINE R add_both(R old, const R *p
 enum class subtraction { first, between, last };
 template <subtraction old_comes, int n, class R>
 ZELK_INLINE R subtract_half(R old, const R *p, const R *q, const R *s, const R *t) {
-  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>, p, q), other = add_up<n>(no_sum<R>, s, t);
+  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>(), p, q), other = add_up<n>(no_sum<R>(), s, t);
   if constexpr (old_comes == subtraction::between) return (sum + old) - other;
   return old_comes == subtraction::last ? (sum - other) + old : sum - other;
 }
 
 // ---- a row of a block ----
+
+// A number, or a register of them, in another precision.
+template <class To, class V> ZELK_INLINE To converted(V v) {
+  if constexpr (lanes<V> == 1)
+    return To(v);
+  else
+    return convert<To>(v);
+}
 
 struct row_order {
   subtraction minus;
@@ -96,13 +105,16 @@ struct row_order {
 
 // sum + a·x, or conj(a)·x, for n elements. Single precision computes the second in double and rounds once.
 template <row_order order, bool conjugates, int n, class T> ZELK_INLINE T add_row(T sum, const T *a, const T *x) {
-  using R = std::conditional_t<conjugates, double, real_of<T>>;
+  using V = real_of<T>;
+  using R = std::conditional_t<conjugates, reg<double, lanes<V>>, V>;
   constexpr int second = n > 1 ? 1 : 0, last = n - 1;
-  const R re[]{a[0].re, a[second].re, a[last].re}, im[]{a[0].im, a[second].im, a[last].im};
-  const R x_re[]{x[0].re, x[second].re, x[last].re}, x_im[]{x[0].im, x[second].im, x[last].im};
+  const R re[]{converted<R>(a[0].re), converted<R>(a[second].re), converted<R>(a[last].re)};
+  const R im[]{converted<R>(a[0].im), converted<R>(a[second].im), converted<R>(a[last].im)};
+  const R x_re[]{converted<R>(x[0].re), converted<R>(x[second].re), converted<R>(x[last].re)};
+  const R x_im[]{converted<R>(x[0].im), converted<R>(x[second].im), converted<R>(x[last].im)};
   if constexpr (conjugates)
-    return {real_of<T>(add_both<order.plus, n, R>(sum.re, re, x_re, im, x_im)),
-            real_of<T>(subtract_half<order.minus, n, R>(sum.im, re, x_im, im, x_re))};
+    return {converted<V>(add_both<order.plus, n, R>(converted<R>(sum.re), re, x_re, im, x_im)),
+            converted<V>(subtract_half<order.minus, n, R>(converted<R>(sum.im), re, x_im, im, x_re))};
   else
     return {subtract_half<order.minus, n, R>(sum.re, re, x_re, im, x_im),
             add_both<order.plus, n, R>(sum.im, re, x_im, im, x_re)};
@@ -139,6 +151,41 @@ add_product(small_vector<n, T> y, const small_block<n, T> &b, const small_vector
   constexpr bool conjugates = kind != product_kind::plain && kind != product_kind::running;
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     y[r] = add_row<find_order<T, n>(kind, r), conjugates, n>(y[r], b[r].data(), x.data());
+  });
+  return y;
+}
+
+// ---- four blocks side by side ----
+
+template <class T> using four = split<reg<real_of<T>, 4>>;
+
+template <class T> ZELK_INLINE four<T> join_four(T a, T b, T c, T d) {
+  using V = reg<real_of<T>, 4>;
+  return {V{a.re, b.re, c.re, d.re}, V{a.im, b.im, c.im, d.im}};
+}
+
+// Element k behind each of four places.
+template <class T> ZELK_INLINE four<T> load_four(const T *const *from, int64_t k) {
+  using V = reg<real_of<T>, 4>;
+  const auto pair = [=](int i, int j) __attribute__((always_inline)) {
+    if constexpr (single_complex<T>) // they move as numbers of eight bytes
+      return V(reg<double, 2>{load<double>(from[i] + k), load<double>(from[j] + k)});
+    else
+      return join(load<reg<double, 2>>(from[i] + k), load<reg<double, 2>>(from[j] + k));
+  };
+  const V a = single_complex<T> ? pair(0, 1) : pair(0, 2), b = single_complex<T> ? pair(2, 3) : pair(1, 3);
+  return {real_parts(a, b), imaginary_parts(a, b)};
+}
+
+template <product_kind kind, int n, class T> ZELK_INLINE small_vector<n, four<T>>
+add_four_products(small_vector<n, four<T>> y, const T *const *blocks, bool by_columns,
+                  const small_vector<n, four<T>> &x) {
+  const int64_t down = by_columns ? 1 : n, along = by_columns ? n : 1;
+  constexpr bool conjugates = kind != product_kind::plain && kind != product_kind::running;
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    small_vector<n, four<T>> a;
+    unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = load_four(blocks, r * down + c * along); });
+    y[r] = add_row<find_order<T, n>(kind, r), conjugates, n>(y[r], a.data(), x.data());
   });
   return y;
 }
