@@ -179,6 +179,37 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
 
 // ---- rows that add to the elements of their blocks' columns ----
 
+// Block p, a plain one, and up to three behind it, whose columns ascend: no two of them add to the same elements. They
+// lie side by side. Returns their number.
+template <product_kind kind, int n, class T>
+static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_range &plain, int64_t p, int64_t end,
+                                     const small_vector<n, T> &x) {
+  int64_t columns[4];
+  unrolled<4>([&]<int l>() __attribute__((always_inline)) { columns[l] = job.a.column(std::min(p + l, end - 1)); });
+  const auto follows = [&](int l) __attribute__((always_inline)) {
+    return columns[l] > columns[l - 1] && plain.has(columns[l]);
+  };
+  const int count = !follows(1) ? 1 : !follows(2) ? 2 : !follows(3) ? 3 : 4;
+  if (count == 1) {
+    const auto y = part_of<n>(job.y, columns[0]);
+    put_part<n>(job.y, columns[0], add_product<kind, n>(y, load_block<n>(job.a, p, true), x));
+    return 1;
+  }
+  T nowhere[n] = {};
+  const T *const block = job.a.block(p), *const blocks[] = {block, block + n * n, count > 2 ? block + 2 * n * n : block,
+                                                            count > 3 ? block + 3 * n * n : block};
+  T *const to[] = {job.y + columns[0] * n, job.y + columns[1] * n, count > 2 ? job.y + columns[2] * n : nowhere,
+                   count > 3 ? job.y + columns[3] * n : nowhere};
+  small_vector<n, four<T>> y, xs;
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    y[r] = load_four<T>(to, r);
+    xs[r] = join_four(x[r], x[r], x[r], x[r]);
+  });
+  y = add_four_products<kind, n>(y, blocks, !job.a.column_major, xs);
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) { store_four(to, r, y[r]); });
+  return count;
+}
+
 template <product_kind kind, int n, class T> static sparse_status scatter_rows(block_mv_job<T> job) {
   constexpr bool conjugates = kind != product_kind::plain;
   const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
@@ -186,16 +217,15 @@ template <product_kind kind, int n, class T> static sparse_status scatter_rows(b
   for (int64_t i = job.begin; i < job.end; ++i) {
     bool lacks_ones = job.me.unit;
     const auto x = part_of<n>(job.x, i);
+    const column_range plain = plain_columns(job, i);
     for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
       const int64_t column = job.a.column(p);
-      if (!job.uses(i, column) || (column == i && job.diagonal == diagonal_block::identity)) continue;
-      const auto block = load_block<n>(job.a, p, true);
-      const auto y = part_of<n>(job.y, column);
-      if (column == i && triangle) {
-        put_part<n>(job.y, column, add_diagonal<conjugates, n>(rows, y, block, x));
+      if (plain.has(column)) {
+        p += spread_blocks<kind, n>(job, plain, p, end, x) - 1;
+      } else if (column == i && triangle) {
+        const auto block = load_block<n>(job.a, p, true);
+        put_part<n>(job.y, i, add_diagonal<conjugates, n>(rows, part_of<n>(job.y, i), block, x));
         lacks_ones = false;
-      } else {
-        put_part<n>(job.y, column, add_product<kind, n>(y, block, x));
       }
     }
     if (lacks_ones) put_part<n>(job.y, i, sum_of<n>(part_of<n>(job.y, i), x));

@@ -177,6 +177,18 @@ template <class T> ZELK_INLINE four<T> load_four(const T *const *from, int64_t k
   return {real_parts(a, b), imaginary_parts(a, b)};
 }
 
+template <class T> ZELK_INLINE void store_four(T *const *to, int64_t k, four<T> x) {
+  const auto a = alternate_low(x.re, x.im), b = alternate_high(x.re, x.im);
+  constexpr int second = single_complex<T> ? 1 : 2, third = 3 - second;
+  if constexpr (single_complex<T>) {
+    const auto low = reg<double, 2>(a), high = reg<double, 2>(b);
+    store(to[0] + k, low[0]), store(to[second] + k, low[1]), store(to[third] + k, high[0]), store(to[3] + k, high[1]);
+  } else {
+    store(to[0] + k, low_half(a)), store(to[second] + k, high_half(a));
+    store(to[third] + k, low_half(b)), store(to[3] + k, high_half(b));
+  }
+}
+
 template <product_kind kind, int n, class T> ZELK_INLINE small_vector<n, four<T>>
 add_four_products(small_vector<n, four<T>> y, const T *const *blocks, bool by_columns,
                   const small_vector<n, four<T>> &x) {
