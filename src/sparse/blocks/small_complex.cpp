@@ -66,14 +66,16 @@ template <int n, class T> static bool alternates(const block_mv_job<T> &job) {
   return job.me.side == mv_side::whole && !job.me.unit && (n == 3 || single_complex<T> || !wide_index);
 }
 
-// The columns of a row whose blocks count as they are stored.
+// The columns of a row whose blocks count as they are stored: from the first on, all but one.
 struct column_range {
-  int64_t first, last, except;
-  ZELK_INLINE bool has(int64_t column) const { return column >= first && column <= last && column != except; }
+  int64_t first;
+  uint64_t length;
+  int64_t except;
+  ZELK_INLINE bool has(int64_t column) const { return uint64_t(column - first) < length && column != except; }
 };
 template <class T> static ZELK_INLINE column_range plain_columns(const block_mv_job<T> &job, int64_t i) {
   const mv_side side = job.me.side;
-  return {side == mv_side::upper ? i : 0, side == mv_side::lower ? i : INT64_MAX,
+  return {side == mv_side::upper ? i : 0, side == mv_side::lower ? uint64_t(i) + 1 : INT64_MAX,
           job.diagonal == diagonal_block::whole ? -1 : i};
 }
 
@@ -252,32 +254,41 @@ add_mirrored(const mv_case &me, small_vector<n, T> y, small_block<n, T> d, const
   return lower ? add_lower_hermitian<n>(y, d, x) : add_upper_hermitian<n>(y, d, x);
 }
 
-template <int n, class T> static sparse_status mirror_rows(block_mv_job<T> job) {
-  const auto add = [](bool conjugates, const small_vector<n, T> &y, const small_block<n, T> &b,
-                      const small_vector<n, T> &x) __attribute__((always_inline)) {
-    return conjugates ? add_product<product_kind::conjugated_mirror, n>(y, b, x)
-                      : add_product<product_kind::plain, n>(y, b, x);
-  };
+template <product_kind own_kind, product_kind spread_kind, int n, class T>
+static sparse_status mirror_rows(block_mv_job<T> job) {
   for (int64_t i = job.begin; i < job.end; ++i) {
     bool lacks_ones = job.me.unit;
     const auto x = part_of<n>(job.x, i);
     auto own = part_of<n>(job.y, i); // no block but the diagonal one reaches it from this row
+    const column_range plain = plain_columns(job, i);
     for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
       const int64_t column = job.a.column(p);
       if (!job.uses(i, column)) continue;
-      const auto block = load_block<n>(job.a, p, false);
       if (column == i) {
-        own = add_mirrored<n>(job.me, own, block, x);
+        own = add_mirrored<n>(job.me, own, load_block<n>(job.a, p, false), x);
         lacks_ones = false;
-        continue;
+      } else if constexpr (n == 2) { // reading the block once gains more than blocks side by side
+        const auto block = load_block<n>(job.a, p, false);
+        own = add_product<own_kind, n>(own, block, part_of<n>(job.x, column));
+        put_part<n>(job.y, column, add_product<spread_kind, n>(part_of<n>(job.y, column), transposed<n>(block), x));
+      } else {
+        for (int count = spread_blocks<spread_kind, n>(job, plain, p, end, x);; ++p) {
+          own = add_product<own_kind, n>(own, load_block<n>(job.a, p, false), part_of<n>(job.x, job.a.column(p)));
+          if (--count == 0) break;
+        }
       }
-      own = add(job.me.conj_own, own, block, part_of<n>(job.x, column));
-      put_part<n>(job.y, column, add(job.me.conj_spread, part_of<n>(job.y, column), transposed<n>(block), x));
     }
     if (lacks_ones) own = sum_of<n>(own, x);
     put_part<n>(job.y, i, own);
   }
   return sparse_success;
+}
+
+template <int n, class T> static sparse_status mirror_rows(const block_mv_job<T> &job) {
+  constexpr auto plain = product_kind::plain, conjugated = product_kind::conjugated_mirror;
+  if (job.me.conj_own)
+    return job.me.conj_spread ? mirror_rows<conjugated, conjugated, n>(job) : mirror_rows<conjugated, plain, n>(job);
+  return job.me.conj_spread ? mirror_rows<plain, conjugated, n>(job) : mirror_rows<plain, plain, n>(job);
 }
 
 template <int n, class T> static sparse_status multiply(const block_mv_job<T> &job) {
