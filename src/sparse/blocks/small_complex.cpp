@@ -33,6 +33,12 @@ static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_
   return block;
 }
 
+// Asks for the block that lies so many bytes behind this one.
+template <int n, class T> static ZELK_INLINE void prefetch_behind(const T *block, int64_t distance) {
+  const char *const next = reinterpret_cast<const char *>(block) + distance;
+  for (int byte = 0; byte < n * n * int(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
+}
+
 static bool has_triangle(diagonal_block diagonal) {
   return diagonal == diagonal_block::triangle || diagonal == diagonal_block::triangle_with_ones;
 }
@@ -80,11 +86,12 @@ template <class T> static ZELK_INLINE column_range plain_columns(const block_mv_
 }
 
 // Adds the blocks from `p` to the end of a row, or of its part.
-template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int64_t i, int64_t p, int64_t end, row_sums<n, T> &row) {
+template <int n, class T>
+static void add_blocks(const block_mv_job<T> &job, int64_t i, int64_t p, int64_t end, row_sums<n, T> &row) {
   const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
   small_vector<n, T> sum = row.sum, other = row.other;
   const column_range plain = plain_columns(job, i);
-  const auto add = [&](small_vector<n, T> &sum, int64_t p) __attribute__((always_inline)) {
+  const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
     const int64_t column = job.a.column(p);
     if (plain.has(column)) {
       const auto block = load_block<n>(job.a, p, false);
@@ -106,21 +113,26 @@ template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int
 }
 
 // The same for `count` plain blocks of four rows side by side. With `ends` they are all that the rows have.
-template <product_kind kind, int n, class T>
-static void add_side_by_side(const block_mv_job<T> &job, const int64_t *at, int64_t count, bool ends, row_sums<n, T> *rows) {
+template <product_kind kind, int n, class T> static void
+add_side_by_side(const block_mv_job<T> &job, const int64_t *at, int64_t count, bool ends, row_sums<n, T> *rows) {
   using E = four<T>;
   const T *blocks[] = {job.a.block(at[0]), job.a.block(at[1]), job.a.block(at[2]), job.a.block(at[3])};
+  // The next four rows, or a page: hardware stops at its end.
+  const int64_t distance = std::max<int64_t>(4096, (at[3] + count - at[0]) * n * n * sizeof(T));
   small_vector<n, E> sum, other{};
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     sum[r] = join_four(rows[0].sum[r], rows[1].sum[r], rows[2].sum[r], rows[3].sum[r]);
   });
-  const auto add = [&](small_vector<n, E> &sum, int64_t k) __attribute__((always_inline)) {
+  const auto add = [&](small_vector<n, E> & sum, int64_t k) __attribute__((always_inline)) {
     const T *xs[4];
     unrolled<4>([&]<int l>() __attribute__((always_inline)) { xs[l] = job.x + job.a.column(at[l] + k) * n; });
     small_vector<n, E> x;
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { x[c] = load_four(xs, c); });
     sum = add_four_products<kind, n>(sum, blocks, job.a.column_major, x);
-    unrolled<4>([&]<int l>() __attribute__((always_inline)) { blocks[l] += n * n; });
+    unrolled<4>([&]<int l>() __attribute__((always_inline)) {
+      prefetch_behind<n>(blocks[l], distance);
+      blocks[l] += n * n;
+    });
   };
   int64_t k = 0;
   if (alternates<n>(job)) {
@@ -144,33 +156,31 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
   for (int64_t first = job.begin; first < job.end; first += 4) {
     const int count = std::min<int64_t>(4, job.end - first);
     row_sums<n, T> rows[4];
-    int64_t at[4], common = 0;
-    for (int l = 0; l < count; ++l) at[l] = job.a.begin(first + l), rows[l] = {{}, {}, job.me.unit};
-    if (count == 4) {
-      int64_t shortest = INT64_MAX, longest = 0;
-      for (int l = 0; l < 4; ++l) {
-        const int64_t i = first + l, begin = at[l], end = job.a.end(i);
-        int64_t run = end;
-        if (!all_plain) {
-          const column_range plain = plain_columns(job, i);
-          while (at[l] < end && !plain.has(job.a.column(at[l]))) ++at[l];
-          if (at[l] > begin) add_blocks(job, i, begin, at[l], rows[l]);
-          for (run = at[l]; run < end && plain.has(job.a.column(run));) ++run;
-        }
-        shortest = std::min(shortest, run - at[l]), longest = std::max(longest, run - at[l]);
+    int64_t at[4], ends[4], shortest = INT64_MAX, longest = 0;
+    for (int l = 0; l < count; ++l) {
+      const int64_t i = first + l, begin = job.a.begin(i);
+      at[l] = begin, ends[l] = job.a.end(i), rows[l] = {{}, {}, job.me.unit};
+      int64_t run = ends[l];
+      if (!all_plain) {
+        const column_range plain = plain_columns(job, i);
+        while (at[l] < ends[l] && !plain.has(job.a.column(at[l]))) ++at[l];
+        if (at[l] > begin) add_blocks(job, i, begin, at[l], rows[l]);
+        for (run = at[l]; run < ends[l] && plain.has(job.a.column(run));) ++run;
       }
-      const bool ends = shortest == longest;
-      common = alternates<n>(job) && !ends ? shortest & ~1 : shortest;
-      if (common > 0) {
-        if (n == 3 && has_triangle(job.diagonal))
-          add_side_by_side<product_kind::plain>(job, at, common, ends, rows);
-        else
-          add_side_by_side<product_kind::running>(job, at, common, ends, rows);
-      }
+      shortest = std::min(shortest, run - at[l]), longest = std::max(longest, run - at[l]);
+    }
+    const bool alike = shortest == longest;
+    const int64_t common = count < 4 ? 0 : alternates<n>(job) && !alike ? shortest & ~1 : shortest;
+    if (common > 0) {
+      if (n == 3 && has_triangle(job.diagonal))
+        add_side_by_side<product_kind::plain>(job, at, common, alike, rows);
+      else
+        add_side_by_side<product_kind::running>(job, at, common, alike, rows);
     }
     for (int l = 0; l < count; ++l) {
       const int64_t i = first + l;
-      if (at[l] + common < job.a.end(i) || alternates<n>(job)) add_blocks(job, i, at[l] + common, job.a.end(i), rows[l]);
+      if (at[l] + common < ends[l] || (alternates<n>(job) && !alike))
+        add_blocks(job, i, at[l] + common, ends[l], rows[l]);
       if (rows[l].lacks_ones) rows[l].sum = sum_of<n>(rows[l].sum, part_of<n>(job.x, i));
       finish_row<n>(job, rows[l].sum, job.y + i * n);
     }

@@ -83,7 +83,8 @@ template <addition how, int n, class R> ZELK_INLINE R add_both(R old, const R *p
 enum class subtraction { first, between, last };
 template <subtraction old_comes, int n, class R>
 ZELK_INLINE R subtract_half(R old, const R *p, const R *q, const R *s, const R *t) {
-  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>(), p, q), other = add_up<n>(no_sum<R>(), s, t);
+  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>(), p, q),
+          other = add_up<n>(no_sum<R>(), s, t);
   if constexpr (old_comes == subtraction::between) return (sum + old) - other;
   return old_comes == subtraction::last ? (sum - other) + old : sum - other;
 }
@@ -189,9 +190,9 @@ template <class T> ZELK_INLINE void store_four(T *const *to, int64_t k, four<T> 
   }
 }
 
-template <product_kind kind, int n, class T> ZELK_INLINE small_vector<n, four<T>>
-add_four_products(small_vector<n, four<T>> y, const T *const *blocks, bool by_columns,
-                  const small_vector<n, four<T>> &x) {
+template <product_kind kind, int n, class T>
+ZELK_INLINE small_vector<n, four<T>> add_four_products(small_vector<n, four<T>> y, const T *const *blocks,
+                                                       bool by_columns, const small_vector<n, four<T>> &x) {
   const int64_t down = by_columns ? 1 : n, along = by_columns ? n : 1;
   constexpr bool conjugates = kind != product_kind::plain && kind != product_kind::running;
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {

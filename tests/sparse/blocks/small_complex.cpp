@@ -121,6 +121,41 @@ TEST(small_complex_blocks, multiply_by_what_the_matrix_stands_for) {
 
 // ---- to the last bit ----
 
+// Blocks are taken side by side in rows that one call works, and in a row where their columns ascend. That changes no
+// bit: in rows of many lengths, and in groups of rows that are alike.
+template <class T> static void check_rows(const stored_kind &me, int32_t operation, int32_t layout) {
+  const index_t n = block_rows * me.size;
+  auto a = fill_blocks<T>(me);
+  const auto numbers = rough_numbers<T>(size_t(n) * n, me.size);
+  for (index_t i = 0; i < n; ++i) {
+    for (index_t j = 0; j < n; ++j) {
+      const bool alike = i / me.size >= 8; // seven blocks a row
+      if (alike) a(i, j) = j / me.size >= 5 ? numbers[size_t(i) * n + j] : T{};
+      if (!alike && !is_zero(a(i, j))) a(i, j) = numbers[size_t(i) * n + j];
+    }
+  }
+  storage how{.format = sparse_bsr, .block_size = me.size, .block_layout = layout};
+  const stored_matrix<T> stored(a, how);
+  how.reversed = find_mv_case(false, operation, me.descr).form == mv_form::scatter;
+  const stored_matrix<T> maybe_reversed(a, how);
+  const auto x = rough_numbers<T>(n, 9), old = rough_numbers<T>(n, 10);
+  std::vector<T> together = old, apart = old;
+  const auto multiply = [&](const stored_matrix<T> &m, index_t begin, index_t end, std::vector<T> &y) {
+    mv_kernels<T>::by_blocks(begin, end, 0, m.starts.data(), m.ends.data(), m.indices.data(), m.values.data(), x[0],
+                             x[1], x.data(), y.data(), operation, me.descr, layout != sparse_row_major, me.size);
+  };
+  multiply(stored, 0, block_rows, together);
+  for (index_t i = 0; i < block_rows; ++i) multiply(maybe_reversed, i, i + 1, apart);
+  EXPECT_TRUE(same_bits(together, apart)) << "element " << sizeof(T);
+}
+
+TEST(small_complex_blocks, give_the_same_bits_side_by_side) {
+  for_each_kind([](const stored_kind &me, int32_t operation, int32_t layout) {
+    check_rows<zelk_complex_float>(me, operation, layout);
+    check_rows<zelk_complex_double>(me, operation, layout);
+  });
+}
+
 // One formula for a block, and for its mirror image if that counts, too.
 struct formula_case {
   const char *name;
