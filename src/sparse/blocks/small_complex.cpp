@@ -208,6 +208,7 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
     return 1;
   }
   T nowhere[n] = {};
+  prefetch_behind<2 * n>(job.a.block(p), 4096);
   const T *const block = job.a.block(p), *const blocks[] = {block, block + n * n, count > 2 ? block + 2 * n * n : block,
                                                             count > 3 ? block + 3 * n * n : block};
   T *const to[] = {job.y + columns[0] * n, job.y + columns[1] * n, count > 2 ? job.y + columns[2] * n : nowhere,

@@ -99,13 +99,13 @@ template <class To, class V> ZELK_INLINE To converted(V v) {
     return convert<To>(v);
 }
 
-struct row_order {
+struct part_orders {
   subtraction minus;
   addition plus;
 };
 
 // sum + a·x, or conj(a)·x, for n elements. Single precision computes the second in double and rounds once.
-template <row_order order, bool conjugates, int n, class T> ZELK_INLINE T add_row(T sum, const T *a, const T *x) {
+template <part_orders order, bool conjugates, int n, class T> ZELK_INLINE T add_row(T sum, const T *a, const T *x) {
   using V = real_of<T>;
   using R = std::conditional_t<conjugates, reg<double, lanes<V>>, V>;
   constexpr int second = n > 1 ? 1 : 0, last = n - 1;
@@ -124,12 +124,12 @@ template <row_order order, bool conjugates, int n, class T> ZELK_INLINE T add_ro
 // What a whole block's product depends on, beside precision and size.
 enum class product_kind { plain, running, conjugated_mirror, conjugated_by_rows, conjugated_by_columns };
 
-template <class T, int n> constexpr row_order find_order(product_kind kind, int r) {
+template <class T, int n> constexpr part_orders find_order(product_kind kind, int r) {
   using enum subtraction;
   using enum addition;
   const bool conjugates = kind != product_kind::plain && kind != product_kind::running;
   const addition mixed = r == 1 ? mixed_turned_apart : mixed_apart;
-  if (!single_complex<T>) return conjugates ? row_order{first, in_turn} : row_order{between, mixed};
+  if (!single_complex<T>) return conjugates ? part_orders{first, in_turn} : part_orders{between, mixed};
   if (conjugates && n == 3) return {r == 2 ? first : between, r == 0 ? in_turn : in_turn_apart};
   if (r == 2) return {first, in_turn};
   switch (kind) {
@@ -138,7 +138,7 @@ template <class T, int n> constexpr row_order find_order(product_kind kind, int 
   case product_kind::running:
     return {between, n == 3 && r == 0 ? back_and_forth_apart : back_and_forth};
   case product_kind::conjugated_mirror:
-    return r == 0 ? row_order{first, in_turn} : row_order{last, in_turn_apart};
+    return r == 0 ? part_orders{first, in_turn} : part_orders{last, in_turn_apart};
   case product_kind::conjugated_by_rows:
     return {between, back_and_forth};
   default:
@@ -217,15 +217,15 @@ template <bool conjugates, class T> ZELK_INLINE T add_element(T sum, T a, T x, b
   if constexpr (!conjugates)
     return plain_step::add<T, false>(sum, x, a);
   else if (by_part)
-    return add_row<row_order{subtraction::last, addition::in_turn}, true, 1>(sum, &a, &x);
+    return add_row<part_orders{subtraction::last, addition::in_turn}, true, 1>(sum, &a, &x);
   else
-    return add_row<row_order{subtraction::last, addition::in_turn_apart}, true, 1>(sum, &a, &x);
+    return add_row<part_orders{subtraction::last, addition::in_turn_apart}, true, 1>(sum, &a, &x);
 }
 
 template <bool conjugates, int n, class T> ZELK_INLINE small_vector<n, T>
 add_diagonal(diagonal_rows rows, small_vector<n, T> y, const small_block<n, T> &d, const small_vector<n, T> &x) {
-  constexpr row_order order = conjugates ? row_order{subtraction::first, addition::in_turn}
-                                         : row_order{subtraction::between, addition::mixed_apart};
+  constexpr part_orders order = conjugates ? part_orders{subtraction::first, addition::in_turn}
+                                           : part_orders{subtraction::between, addition::mixed_apart};
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const T *const a = d[r].data();
     T sum = y[r];
@@ -263,8 +263,8 @@ template <int n, class T> ZELK_INLINE zelk_complex_double mirrored_product(const
   using D = zelk_complex_double;
   std::array<D, n> wide_a, wide_x;
   for (int j = 0; j < n; ++j) wide_a[j] = as<D>(a[j]), wide_x[j] = as<D>(x[j]);
-  return add_row<row_order{subtraction::last, addition::in_turn_apart}, true, n>(D{-0.0, -0.0}, wide_a.data(),
-                                                                                 wide_x.data());
+  return add_row<part_orders{subtraction::last, addition::in_turn_apart}, true, n>(D{-0.0, -0.0}, wide_a.data(),
+                                                                                   wide_x.data());
 }
 
 // sum + x·d for a number d.
@@ -285,7 +285,7 @@ add_lower_hermitian(small_vector<n, T> y, const small_block<n, T> &h, const smal
     const D b = as<D>(h[2][0]), v = as<D>(x[2]), last = as<D>(h[2][1]);
     const double re = fma(v.im, b.im, fma(v.re, b.re, fma(u.im, a.im, fma(u.re, a.re, own.re)))) + old.re;
     const double im = fma(v.im, b.re, fma(u.im, a.re, own.im)) + (old.im - fma(v.re, b.im, u.re * a.im));
-    const D middle = add_row<row_order{subtraction::first, addition::in_turn}, true, 1>(as<D>(second), &last, &v);
+    const D middle = add_row<part_orders{subtraction::first, addition::in_turn}, true, 1>(as<D>(second), &last, &v);
     const T p = h[2][0], q = h[2][1];
     const T third{fma(q.re, x[1].re, p.re * x[0].re) - fma(q.im, x[1].im, x[0].im * p.im),
                   fma(q.re, x[1].im, fma(x[0].re, p.im, x[0].im * p.re)) + q.im * x[1].re};
