@@ -1,6 +1,6 @@
 // Products of block matrices with a vector for complex blocks of size 2 and 3.
-#include "sparse/blocks/small_complex.h"
 #include "sparse/blocks/job.h"
+#include "sparse/blocks/small_complex_diagonal.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -63,11 +63,7 @@ static ZELK_INLINE void finish_row(const block_mv_job<T> &job, const small_vecto
   });
 }
 
-// A row on its way: every other block is summed apart in matrices that are used whole.
-template <int n, class T> struct row_sums {
-  small_vector<n, T> sum, other;
-  bool lacks_ones;
-};
+// Matrices that are used whole sum every other block apart.
 template <int n, class T> static bool alternates(const block_mv_job<T> &job) {
   return job.me.side == mv_side::whole && !job.me.unit && (n == 3 || single_complex<T> || !wide_index);
 }
@@ -85,12 +81,17 @@ template <class T> static ZELK_INLINE column_range plain_columns(const block_mv_
           job.diagonal == diagonal_block::whole ? -1 : i};
 }
 
-// Adds the blocks from `p` to the end of a row, or of its part.
-template <int n, class T>
-static void add_blocks(const block_mv_job<T> &job, int64_t i, int64_t p, int64_t end, row_sums<n, T> &row) {
+// A row on its way.
+template <int n, class T> struct open_row {
+  int64_t i, at, run, end; // the blocks that are left, and how many plain ones come first
+  bool lacks_ones;
+  small_vector<n, T> sum, other;
+};
+
+// Adds the blocks of a row up to `end`.
+template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int64_t end, open_row<n, T> &row) {
   const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
-  small_vector<n, T> sum = row.sum, other = row.other;
-  const column_range plain = plain_columns(job, i);
+  const column_range plain = plain_columns(job, row.i);
   const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
     const int64_t column = job.a.column(p);
     if (plain.has(column)) {
@@ -98,35 +99,53 @@ static void add_blocks(const block_mv_job<T> &job, int64_t i, int64_t p, int64_t
       const auto x = part_of<n>(job.x, column);
       sum = n == 3 && triangle ? add_product<product_kind::plain, n>(sum, block, x)
                                : add_product<product_kind::running, n>(sum, block, x);
-    } else if (column == i && triangle) {
+    } else if (column == row.i && triangle) {
       const diagonal_rows rows{lower, !lower, job.me.unit, true};
-      sum = add_diagonal<false, n>(rows, sum, load_block<n>(job.a, p, false), part_of<n>(job.x, i));
+      sum = add_diagonal<false, n>(rows, sum, load_block<n>(job.a, p, false), part_of<n>(job.x, column));
       row.lacks_ones = false;
     }
   };
+  small_vector<n, T> sum = row.sum, other = row.other;
+  int64_t p = row.at;
   if (alternates<n>(job)) {
     for (; p + 1 < end; p += 2) add(sum, p), add(other, p + 1);
     sum = sum_of<n>(sum, other);
   }
   for (; p < end; ++p) add(sum, p);
-  row.sum = sum;
+  row.sum = sum, row.at = end;
 }
 
-// The same for `count` plain blocks of four rows side by side. With `ends` they are all that the rows have.
-template <product_kind kind, int n, class T> static void
-add_side_by_side(const block_mv_job<T> &job, const int64_t *at, int64_t count, bool ends, row_sums<n, T> *rows) {
-  using E = four<T>;
-  const T *blocks[] = {job.a.block(at[0]), job.a.block(at[1]), job.a.block(at[2]), job.a.block(at[3])};
+template <int n, class T>
+static ZELK_INLINE void begin_row(const block_mv_job<T> &job, int64_t i, open_row<n, T> &row) {
+  row.i = i, row.at = job.a.begin(i), row.end = job.a.end(i), row.lacks_ones = job.me.unit;
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) { row.sum[r] = row.other[r] = {}; });
+  int64_t run_end = row.end;
+  if (job.me.side != mv_side::whole || job.me.unit) {
+    const column_range plain = plain_columns(job, i);
+    int64_t first = row.at;
+    while (first < row.end && !plain.has(job.a.column(first))) ++first;
+    if (first > row.at) add_blocks(job, first, row);
+    for (run_end = first; run_end < row.end && plain.has(job.a.column(run_end));) ++run_end;
+  }
+  row.run = std::max<int64_t>(run_end - row.at, 0);
+}
+
+// Adds the next `count` blocks of four rows side by side, all of them plain. With `alike` none are left of their runs.
+template <product_kind kind, int n, class T>
+static void add_side_by_side(const block_mv_job<T> &job, int64_t count, bool alike, open_row<n, T> *rows) {
+  const T *blocks[] = {job.a.block(rows[0].at), job.a.block(rows[1].at), job.a.block(rows[2].at),
+                       job.a.block(rows[3].at)};
+  const int64_t at[] = {rows[0].at, rows[1].at, rows[2].at, rows[3].at};
   // The next four rows, or a page: hardware stops at its end.
   const int64_t distance = std::max<int64_t>(4096, (at[3] + count - at[0]) * n * n * sizeof(T));
-  small_vector<n, E> sum, other{};
+  small_vector<n, four<T>> sum, other{};
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     sum[r] = join_four(rows[0].sum[r], rows[1].sum[r], rows[2].sum[r], rows[3].sum[r]);
   });
-  const auto add = [&](small_vector<n, E> & sum, int64_t k) __attribute__((always_inline)) {
+  const auto add = [&](small_vector<n, four<T>> & sum, int64_t k) __attribute__((always_inline)) {
     const T *xs[4];
     unrolled<4>([&]<int l>() __attribute__((always_inline)) { xs[l] = job.x + job.a.column(at[l] + k) * n; });
-    small_vector<n, E> x;
+    small_vector<n, four<T>> x;
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { x[c] = load_four(xs, c); });
     sum = add_four_products<kind, n>(sum, blocks, job.a.column_major, x);
     unrolled<4>([&]<int l>() __attribute__((always_inline)) {
@@ -137,14 +156,15 @@ add_side_by_side(const block_mv_job<T> &job, const int64_t *at, int64_t count, b
   int64_t k = 0;
   if (alternates<n>(job)) {
     for (; k + 1 < count; k += 2) add(sum, k), add(other, k + 1);
-    if (ends) sum = sum_of<n>(sum, other), other = {};
+    if (alike) sum = sum_of<n>(sum, other);
   }
   for (; k < count; ++k) add(sum, k);
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    unrolled<4>([&]<int l>() __attribute__((always_inline)) {
+  unrolled<4>([&]<int l>() __attribute__((always_inline)) {
+    unrolled<n>([&]<int r>() __attribute__((always_inline)) {
       rows[l].sum[r] = {sum[r].re[l], sum[r].im[l]};
       rows[l].other[r] = {other[r].re[l], other[r].im[l]};
     });
+    rows[l].at += count;
   });
 }
 
@@ -152,37 +172,28 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
   // The sums stay in registers, but whoever has no memory gets the answer that blocks of other sizes give.
   void *const memory = allocate(n * sizeof(T));
   if (!memory) return sparse_alloc_failed;
-  const bool all_plain = job.me.side == mv_side::whole && !job.me.unit;
   for (int64_t first = job.begin; first < job.end; first += 4) {
     const int count = std::min<int64_t>(4, job.end - first);
-    row_sums<n, T> rows[4];
-    int64_t at[4], ends[4], shortest = INT64_MAX, longest = 0;
+    open_row<n, T> rows[4];
+    int64_t shortest = INT64_MAX, longest = 0;
     for (int l = 0; l < count; ++l) {
-      const int64_t i = first + l, begin = job.a.begin(i);
-      at[l] = begin, ends[l] = job.a.end(i), rows[l] = {{}, {}, job.me.unit};
-      int64_t run = ends[l];
-      if (!all_plain) {
-        const column_range plain = plain_columns(job, i);
-        while (at[l] < ends[l] && !plain.has(job.a.column(at[l]))) ++at[l];
-        if (at[l] > begin) add_blocks(job, i, begin, at[l], rows[l]);
-        for (run = at[l]; run < ends[l] && plain.has(job.a.column(run));) ++run;
-      }
-      shortest = std::min(shortest, run - at[l]), longest = std::max(longest, run - at[l]);
+      begin_row(job, first + l, rows[l]);
+      shortest = std::min(shortest, rows[l].run), longest = std::max(longest, rows[l].run);
     }
-    const bool alike = shortest == longest;
-    const int64_t common = count < 4 ? 0 : alternates<n>(job) && !alike ? shortest & ~1 : shortest;
-    if (common > 0) {
+    // Where rows go on apart, whole pairs lie behind them.
+    const bool in_pairs = alternates<n>(job), alike = count == 4 && shortest == longest;
+    if (in_pairs && !alike) shortest &= ~1;
+    if (count == 4 && shortest > 0) {
       if (n == 3 && has_triangle(job.diagonal))
-        add_side_by_side<product_kind::plain>(job, at, common, alike, rows);
+        add_side_by_side<product_kind::plain>(job, shortest, alike, rows);
       else
-        add_side_by_side<product_kind::running>(job, at, common, alike, rows);
+        add_side_by_side<product_kind::running>(job, shortest, alike, rows);
     }
     for (int l = 0; l < count; ++l) {
-      const int64_t i = first + l;
-      if (at[l] + common < ends[l] || (alternates<n>(job) && !alike))
-        add_blocks(job, i, at[l] + common, ends[l], rows[l]);
-      if (rows[l].lacks_ones) rows[l].sum = sum_of<n>(rows[l].sum, part_of<n>(job.x, i));
-      finish_row<n>(job, rows[l].sum, job.y + i * n);
+      open_row<n, T> &row = rows[l];
+      if (row.at < row.end || (in_pairs && !alike)) add_blocks(job, row.end, row);
+      if (row.lacks_ones) row.sum = sum_of<n>(row.sum, part_of<n>(job.x, row.i));
+      finish_row<n>(job, row.sum, job.y + row.i * n);
     }
   }
   zelk_serv_free(memory);
