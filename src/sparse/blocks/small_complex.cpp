@@ -6,7 +6,8 @@ namespace zelk::ZELK_WIDTH {
 
 // A complex element as two numbers, which don't pass through an integer register.
 template <class T> static ZELK_INLINE T load_parts(const T *from) {
-  return {load<real_of<T>>(&from->re), load<real_of<T>>(&from->im)};
+  const auto *const parts = reinterpret_cast<const real_of<T> *>(from);
+  return {load<real_of<T>>(parts), load<real_of<T>>(parts + 1)};
 }
 
 template <int n, class T> static ZELK_INLINE small_vector<n, T> part_of(const T *x, int64_t i) {
@@ -17,8 +18,8 @@ template <int n, class T> static ZELK_INLINE small_vector<n, T> part_of(const T 
 
 template <int n, class T> static ZELK_INLINE void put_part(T *x, int64_t i, const small_vector<n, T> &part) {
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    store(&x[i * n + r].re, part[r].re);
-    store(&x[i * n + r].im, part[r].im);
+    auto *const parts = reinterpret_cast<real_of<T> *>(x + i * n + r);
+    store(parts, part[r].re), store(parts + 1, part[r].im);
   });
 }
 
