@@ -10,17 +10,17 @@ namespace zelk::ZELK_WIDTH {
 // Calls add(block, column) for the blocks of a row that count as a whole, and add_diagonal(block) for triangles. Ones
 // that no diagonal block has brought come last: add_ones().
 template <class T, class Add, class AddDiagonal, class AddOnes>
-static ZELK_INLINE void walk_row(const block_mv_job<T> &job, int64_t i, const Add &add, const AddDiagonal &add_diagonal,
-                                 const AddOnes &add_ones) {
+static ZELK_INLINE void walk_row(const block_mv_job<T> &job, const block_matrix<T> &a, int64_t i, const Add &add,
+                                 const AddDiagonal &add_diagonal, const AddOnes &add_ones) {
   bool lacks_ones = job.me.unit;
-  for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-    const int64_t column = job.a.column(p);
+  for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
+    const int64_t column = a.column(p);
     if (!job.uses(i, column)) continue;
-    job.a.prefetch_behind(job.a.block(p));
+    a.prefetch_behind(a.block(p));
     if (column != i || job.diagonal == diagonal_block::whole) {
-      add(job.a.block(p), column);
+      add(a.block(p), column);
     } else if (job.diagonal != diagonal_block::identity) {
-      add_diagonal(job.a.block(p));
+      add_diagonal(a.block(p));
       lacks_ones = false;
     }
   }
@@ -29,8 +29,9 @@ static ZELK_INLINE void walk_row(const block_mv_job<T> &job, int64_t i, const Ad
 
 // Finishes the elements of its own rows.
 template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
-  const block_matrix<T> a = job.a;
-  const int64_t size = small ? small : a.size;
+  block_matrix<T> a = job.a;
+  if (small) a.size = small;
+  const int64_t size = a.size;
   void *const memory = allocate(size * sizeof(T));
   if (!memory) return sparse_alloc_failed;
   T *const sums = static_cast<T *>(memory);
@@ -45,7 +46,8 @@ template <int small, class T> static sparse_status gather_rows(const block_mv_jo
       row.take(sums);
     };
     walk_row(
-        job, i, [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
+        job, a, i,
+        [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
         [&](const T *block) { in_memory([&] { add_triangle<false>(job, block, own_x, sums); }); },
         [&] { in_memory([&] { add_vector(size, own_x, sums); }); });
     row.put(sums);
@@ -57,13 +59,14 @@ template <int small, class T> static sparse_status gather_rows(const block_mv_jo
 
 // Adds to the elements of y that belong to the blocks' columns.
 template <class Lines, int small, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
-  const block_matrix<T> a = job.a;
-  const int64_t size = small ? small : a.size;
+  block_matrix<T> a = job.a;
+  if (small) a.size = small;
+  const int64_t size = a.size;
   for (int64_t i = job.begin; i < job.end; ++i) {
     const T *const own_x = job.x + i * size;
     T *const own_y = job.y + i * size;
     walk_row(
-        job, i,
+        job, a, i,
         [&](const T *block, int64_t column) {
           block_sums<Lines, T, small> sums;
           sums.take(job.y + column * size);
