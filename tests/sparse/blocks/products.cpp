@@ -218,7 +218,7 @@ TEST(sparse_blocks, change_all_of_y_or_nothing_when_memory_is_short) {
 
 // Two blocks of one place count both, with the ones that stand for their diagonals.
 TEST(sparse_blocks, add_ones_with_every_diagonal_block) {
-  const guarded<index_t> starts({0, 2}), columns({0, 0});
+  const guarded<index_t> starts({0, 2, 2}), columns({0, 0, 0});
   std::vector<double> blocks(32);
   blocks[4] = 5, blocks[16 + 4] = 7; // row 1, column 0
   const guarded<double> values(blocks), x({1, 10, 100, 1000});
