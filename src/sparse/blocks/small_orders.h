@@ -19,6 +19,8 @@ enum class joining {
 struct row_order {
   joining how = joining::fused;
   int first = 0;
+
+  constexpr int column_at(int step) const { return step == 0 ? first : step <= first ? step - 1 : step; }
 };
 // An order for every element of a block's product.
 struct block_order {
@@ -60,6 +62,12 @@ struct small_case {
   constexpr bool lower() const { return me.side == mv_side::lower; }
   // The triangle of a diagonal block lies in memory line after line, each from its diagonal element on.
   constexpr bool contiguous() const { return lower() == column_major; }
+
+  // Whether a block counts, by its column.
+  ZELK_INLINE constexpr bool uses(int64_t row, int64_t column) const {
+    if (diagonal == diagonal_block::identity && column == row) return false;
+    return me.side == mv_side::whole || (lower() ? column <= row : column >= row);
+  }
 
   // Which products with a diagonal block count for an element: those with x before its own, and behind it.
   constexpr bool uses_earlier() const { return mirrors() || gathers() == lower(); }
@@ -127,13 +135,31 @@ struct small_case {
     return wide_index && !contiguous() ? unit_tail::first_rounded : unit_tail::chained;
   }
 
+  // Whether row r of a diagonal triangle has a sum of its own.
+  constexpr bool sums_apart(int r) const {
+    return diagonal == diagonal_block::triangle || r == (lower() ? 0 : size - 1);
+  }
+
   // Blocks of size 2 that are summed side by side, with 64-bit indices.
   constexpr int lanes() const {
     if (!wide_index || size != 2 || diagonal == diagonal_block::triangle_with_ones) return 0;
     if (general()) return 4;
     return whole_blocks() || (single && !lower()) ? 8 : 4;
   }
-  constexpr block_order lane_order() const { return whole_blocks() && !general() ? in_order_apart : in_order; }
+  constexpr block_order lane_order() const {
+    if (general()) return in_order.rounded();
+    return whole_blocks() ? in_order_apart : in_order;
+  }
+
+  // All cases, numbered.
+  static constexpr int count = mv_case::count * 8;
+  constexpr int number() const { return ((me.number() * 2 + !whole_blocks()) * 2 + column_major) * 2 + size - 2; }
+  static constexpr small_case numbered(int n, bool single) {
+    mv_case me = mv_case::numbered(n / 8);
+    if (!single) me.conj_own = me.conj_spread = false;
+    const int32_t type = n / 4 % 2 ? sparse_triangular : sparse_block_triangular;
+    return {me, find_diagonal_block(me, type), n / 2 % 2 != 0, single, 2 + n % 2};
+  }
 };
 
 } // namespace zelk::ZELK_WIDTH
