@@ -79,13 +79,22 @@ static void add_diagonal_block(const T *block, int64_t size, bool lines_are_rows
   }
 }
 
+// Only plain lines have sums in registers.
+template <class Lines, int small, class T> using mirrored_sums =
+    block_sums<Lines, T, std::is_same_v<Lines, plain_lines> ? small : 0>;
+
 // Blocks add to the elements of their row by `Own` lines, and to those of their column by `Mirror` lines.
 template <class Own, class Mirror, int small, class T>
 static sparse_status mirror_rows(const block_mv_job<T> &job, bool above, bool below) {
-  const auto add_diagonal = std::is_same_v<T, double> ? add_diagonal_block<false, false, T>
-                            : above ? below ? add_diagonal_block<true, true, T> : add_diagonal_block<true, false, T>
-                            : below ? add_diagonal_block<false, true, T>
-                                    : add_diagonal_block<false, false, T>;
+  auto *add_diagonal = add_diagonal_block<false, false, T>;
+  if constexpr (!std::is_same_v<T, double>) {
+    if (above && below)
+      add_diagonal = add_diagonal_block<true, true, T>;
+    else if (above)
+      add_diagonal = add_diagonal_block<true, false, T>;
+    else if (below)
+      add_diagonal = add_diagonal_block<false, true, T>;
+  }
   block_matrix<T> a = job.a;
   if (small) a.size = small;
   const int64_t size = a.size;
@@ -93,7 +102,7 @@ static sparse_status mirror_rows(const block_mv_job<T> &job, bool above, bool be
   for (int64_t i = job.begin; i < job.end; ++i) {
     const T *const own_x = job.x + i * size;
     T *const own_y = job.y + i * size;
-    block_sums<Own, T, small> row;
+    mirrored_sums<Own, small, T> row;
     row.take(own_y);
     const auto in_memory = [&](const auto &work) {
       row.put(own_y);
@@ -104,7 +113,7 @@ static sparse_status mirror_rows(const block_mv_job<T> &job, bool above, bool be
         job, a, i,
         [&](const T *block, int64_t column) {
           row.add(!a.column_major, size, block, job.x + column * size);
-          block_sums<Mirror, T, small> sums;
+          mirrored_sums<Mirror, small, T> sums;
           sums.take(job.y + column * size);
           sums.add(a.column_major, size, block, own_x);
           sums.put(job.y + column * size);
@@ -125,10 +134,10 @@ template <int small, class T> static sparse_status mirror_rows(const block_mv_jo
   const bool above = lower ? me.conj_spread : me.conj_own, below = lower ? me.conj_own : me.conj_spread;
   if (me.conj_own && me.conj_spread)
     return mirror_rows<conjugated_single_lines, conjugated_lines, 0>(job, above, below);
-  if (me.conj_own) return mirror_rows<conjugated_single_lines, plain_lines, 0>(job, above, below);
+  if (me.conj_own) return mirror_rows<conjugated_single_lines, plain_lines, small>(job, above, below);
   // Doubles of a Hermitian matrix take the short forms of plain dot products here, with 32-bit indices.
   const bool short_forms = !wide_index && std::is_same_v<T, double> && job.a.size <= 6;
-  if (me.conj_spread && !short_forms) return mirror_rows<plain_lines, conjugated_lines, 0>(job, above, below);
+  if (me.conj_spread && !short_forms) return mirror_rows<plain_lines, conjugated_lines, small>(job, above, below);
   return mirror_rows<plain_lines, plain_lines, small>(job, above, below);
 }
 
