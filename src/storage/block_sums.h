@@ -6,7 +6,7 @@
 
 namespace zelk {
 
-// For blocks of 1, 4, 5, 6 or 8. Registers hold up to four elements, those behind them lie singly. All are rounded as
+// For blocks of 1 and 4 to 8. Registers hold up to four elements, those behind them lie singly. All are rounded as
 // `Lines` rounds them in memory.
 template <class Lines, class T, int size> struct block_sums {
   static constexpr int width = std::min<int>(4, 32 / sizeof(T)), whole = size / width, rest = size % width;
@@ -34,16 +34,19 @@ template <class Lines, class T, int size> struct block_sums {
     if (by_dots)
       each([=](auto &sums, int i) { sums = add_dots(sums, block + i * size, x); });
     else
-      each([=](auto &sums, int i) { sums = add_lines(sums, block + i, x); });
+      each([=](auto &sums, int i) {
+        if (i < Lines::template straight<T>(size))
+          sums = add_lines<plain_step>(sums, block + i, x);
+        else
+          sums = add_lines<half_whole_step>(sums, block + i, x);
+      });
   }
 
 private:
-  template <class R> static ZELK_INLINE R add_lines(R sums, const T *at, const T *x) {
-    constexpr bool is_last = std::is_same_v<R, E> && Lines::template straight<T>(size) < size;
-    using step = std::conditional_t<is_last, half_whole_step, plain_step>;
+  template <class Step, class R> static ZELK_INLINE R add_lines(R sums, const T *at, const T *x) {
 #pragma GCC unroll 8
     for (int k = 0; k < size; ++k)
-      sums = step::template add<T, false>(sums, load<R>(at + k * size), broadcast_element<R>(load<T>(x + k)));
+      sums = Step::template add<T, false>(sums, load<R>(at + k * size), broadcast_element<R>(load<T>(x + k)));
     return sums;
   }
 
@@ -56,29 +59,32 @@ private:
 
   // As many lines as the register has elements. What their own registers have summed up meets side by side.
   static ZELK_INLINE V add_dots(V sum, const T *lines, const T *x) {
-    constexpr int step = Lines::template order<T>().smallest().entries;
-    V sums[width];
-#pragma GCC unroll 4
-    for (int l = 0; l < width; ++l) {
-      const T *const line = lines + l * size;
-      V halves[2] = {};
-#pragma GCC unroll 4
-      for (int k = 0; k < size / 4 * 4; k += width) {
-        V &half = halves[k % step / width];
-        const V a = load<V>(line + k), other = load<V>(x + k);
-        half = size <= 6 ? times<T>(a, other) : plain_step::add<T, true>(half, a, other);
-      }
-      sums[l] = step > width && size / 4 * 4 > width ? halves[0] + halves[1] : halves[0];
-    }
-    transpose<parts<T>>(sums);
-    if constexpr (width == 4) sums[0] = sums[0] + sums[2], sums[1] = sums[1] + sums[3];
+    constexpr int step = Lines::template order<T>().smallest().entries, ordered = size > 6 ? size / step * step : 4;
     const auto add_column = [=](V to, int k) {
       const at_steps<T> column{lines + k, size};
-      return plain_step::add<T, false>(to, column.template take<V>(0), broadcast_element<V>(load<T>(x + k)));
+      return plain_step::add<T, (size > 6)>(to, column.template take<V>(0), broadcast_element<V>(load<T>(x + k)));
     };
-    if constexpr (size == 6) sums[0] = add_column(sums[0], 4), sums[1] = add_column(sums[1], 5);
-    sum = sum + (sums[0] + sums[1]);
-    return size == 5 ? add_column(sum, 4) : sum;
+    if constexpr (ordered > 0) {
+      V sums[width];
+#pragma GCC unroll 4
+      for (int l = 0; l < width; ++l) {
+        V halves[2] = {};
+#pragma GCC unroll 4
+        for (int k = 0; k < ordered; k += width) {
+          V &half = halves[k % step / width];
+          const V a = load<V>(lines + l * size + k), other = load<V>(x + k);
+          half = size > 6 ? plain_step::add<T, true>(half, a, other) : times<T>(a, other);
+        }
+        sums[l] = ordered > width && step > width ? halves[0] + halves[1] : halves[0];
+      }
+      transpose<parts<T>>(sums);
+      if constexpr (width == 4) sums[0] = sums[0] + sums[2], sums[1] = sums[1] + sums[3];
+      if constexpr (size == 6) sums[0] = add_column(sums[0], 4), sums[1] = add_column(sums[1], 5);
+      sum = sum + (sums[0] + sums[1]);
+    }
+#pragma GCC unroll 8
+    for (int k = size == 6 ? 6 : ordered; k < size; ++k) sum = add_column(sum, k);
+    return sum;
   }
 };
 

@@ -13,10 +13,13 @@ namespace zelk {
 
 // ---- lines as they are stored ----
 
-// add_half_whole() for single elements.
+// add_half_whole() for registers.
 struct half_whole_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    return to_register(add_half_whole(to_element<T>(sum), to_element<T>(a), to_element<T>(x)));
+    if constexpr (is_complex<T>)
+      return combine_parts(add_half_fused<T>(sum, a, x), add_whole_product<T>(sum, a, x));
+    else
+      return fma(a, x, sum);
   }
 };
 

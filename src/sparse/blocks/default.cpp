@@ -90,6 +90,8 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
     return multiply_lines<5>(job);
   case 6:
     return multiply_lines<6>(job);
+  case 7:
+    return multiply_lines<7>(job);
   case 8:
     return multiply_lines<8>(job);
   default:
