@@ -4,15 +4,9 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// A complex element as two numbers, which don't pass through an integer register.
-template <class T> static ZELK_INLINE T load_parts(const T *from) {
-  const auto *const parts = reinterpret_cast<const real_of<T> *>(from);
-  return {load<real_of<T>>(parts), load<real_of<T>>(parts + 1)};
-}
-
 template <int n, class T> static ZELK_INLINE small_vector<n, T> part_of(const T *x, int64_t i) {
   small_vector<n, T> part;
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) { part[r] = load_parts(x + i * n + r); });
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) { part[r] = load_element(x, i * n + r); });
   return part;
 }
 
@@ -29,7 +23,7 @@ static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_
   const bool by_columns = turned != a.column_major;
   small_block<n, T> block;
   unrolled<n * n>([&]<int k>() __attribute__((always_inline)) {
-    block[k / n][k % n] = load_parts(from + (by_columns ? k % n * n + k / n : k));
+    block[k / n][k % n] = load_element(from, by_columns ? k % n * n + k / n : k);
   });
   return block;
 }
@@ -96,10 +90,10 @@ template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int
   const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
     const int64_t column = job.a.column(p);
     if (plain.has(column)) {
-      const auto block = load_block<n>(job.a, p, false);
+      const T *const block = job.a.block(p);
       const auto x = part_of<n>(job.x, column);
-      sum = n == 3 && triangle ? add_product<product_kind::plain, n>(sum, block, x)
-                               : add_product<product_kind::running, n>(sum, block, x);
+      sum = n == 3 && triangle ? add_product<product_kind::plain, n>(sum, block, job.a.column_major, x)
+                               : add_product<product_kind::running, n>(sum, block, job.a.column_major, x);
     } else if (column == row.i && triangle) {
       const diagonal_rows rows{lower, !lower, job.me.unit, true};
       sum = add_diagonal<false, n>(rows, sum, load_block<n>(job.a, p, false), part_of<n>(job.x, column));
@@ -148,7 +142,7 @@ static void add_side_by_side(const block_mv_job<T> &job, int64_t count, bool ali
     unrolled<4>([&]<int l>() __attribute__((always_inline)) { xs[l] = job.x + job.a.column(at[l] + k) * n; });
     small_vector<n, four<T>> x;
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { x[c] = load_four(xs, c); });
-    sum = add_four_products<kind, n>(sum, blocks, job.a.column_major, x);
+    sum = add_product<kind, n>(sum, &blocks[0], job.a.column_major, x);
     unrolled<4>([&]<int l>() __attribute__((always_inline)) {
       prefetch_behind<n>(blocks[l], distance);
       blocks[l] += n * n;
@@ -216,7 +210,7 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
   const int count = !follows(1) ? 1 : !follows(2) ? 2 : !follows(3) ? 3 : 4;
   if (count == 1) {
     const auto y = part_of<n>(job.y, columns[0]);
-    put_part<n>(job.y, columns[0], add_product<kind, n>(y, load_block<n>(job.a, p, true), x));
+    put_part<n>(job.y, columns[0], add_product<kind, n>(y, job.a.block(p), !job.a.column_major, x));
     return 1;
   }
   T nowhere[n] = {};
@@ -230,7 +224,7 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
     y[r] = load_four<T>(to, r);
     xs[r] = join_four(x[r], x[r], x[r], x[r]);
   });
-  y = add_four_products<kind, n>(y, blocks, !job.a.column_major, xs);
+  y = add_product<kind, n>(y, &blocks[0], !job.a.column_major, xs);
   unrolled<n>([&]<int r>() __attribute__((always_inline)) { store_four(to, r, y[r]); });
   return count;
 }
@@ -291,12 +285,13 @@ static sparse_status mirror_rows(block_mv_job<T> job) {
         own = add_mirrored<n>(job.me, own, load_block<n>(job.a, p, false), x);
         lacks_ones = false;
       } else if constexpr (n == 2) { // reading the block once gains more than blocks side by side
-        const auto block = load_block<n>(job.a, p, false);
-        own = add_product<own_kind, n>(own, block, part_of<n>(job.x, column));
-        put_part<n>(job.y, column, add_product<spread_kind, n>(part_of<n>(job.y, column), transposed<n>(block), x));
+        const T *const block = job.a.block(p);
+        own = add_product<own_kind, n>(own, block, job.a.column_major, part_of<n>(job.x, column));
+        const auto y = part_of<n>(job.y, column);
+        put_part<n>(job.y, column, add_product<spread_kind, n>(y, block, !job.a.column_major, x));
       } else {
         for (int count = spread_blocks<spread_kind, n>(job, plain, p, end, x);; ++p) {
-          own = add_product<own_kind, n>(own, load_block<n>(job.a, p, false), part_of<n>(job.x, job.a.column(p)));
+          own = add_product<own_kind, n>(own, job.a.block(p), job.a.column_major, part_of<n>(job.x, job.a.column(p)));
           if (--count == 0) break;
         }
       }

@@ -153,15 +153,6 @@ template <class T, int n> constexpr part_orders find_order(product_kind kind, in
   }
 }
 
-// y + B·x, or with B conjugated.
-template <product_kind kind, int n, class T> ZELK_INLINE small_vector<n, T>
-add_product(small_vector<n, T> y, const small_block<n, T> &b, const small_vector<n, T> &x) {
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    y[r] = add_row<find_order<T, n>(kind, r), conjugates(kind), n>(y[r], b[r].data(), x.data());
-  });
-  return y;
-}
-
 // ---- four blocks side by side ----
 
 template <class T> using four = split<reg<real_of<T>, 4>>;
@@ -196,13 +187,22 @@ template <class T> ZELK_INLINE void store_four(T *const *to, int64_t k, four<T> 
   }
 }
 
-template <product_kind kind, int n, class T>
-ZELK_INLINE small_vector<n, four<T>> add_four_products(small_vector<n, four<T>> y, const T *const *blocks,
-                                                       bool by_columns, const small_vector<n, four<T>> &x) {
+// ---- products with a block, or with four ----
+
+// A complex element as two numbers, which don't pass through an integer register.
+template <class T> ZELK_INLINE T load_element(const T *from, int64_t k) {
+  const auto *const parts = reinterpret_cast<const real_of<T> *>(from + k);
+  return {load<real_of<T>>(parts), load<real_of<T>>(parts + 1)};
+}
+template <class T> ZELK_INLINE four<T> load_element(const T *const *from, int64_t k) { return load_four(from, k); }
+
+// y + B·x, or with B conjugated. Row after row is read: all of a block wouldn't stay in registers.
+template <product_kind kind, int n, class T, class Block> ZELK_INLINE small_vector<n, T>
+add_product(small_vector<n, T> y, Block block, bool by_columns, const small_vector<n, T> &x) {
   const int64_t down = by_columns ? 1 : n, along = by_columns ? n : 1;
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    small_vector<n, four<T>> a;
-    unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = load_four(blocks, r * down + c * along); });
+    small_vector<n, T> a;
+    unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = load_element(block, r * down + c * along); });
     y[r] = add_row<find_order<T, n>(kind, r), conjugates(kind), n>(y[r], a.data(), x.data());
   });
   return y;
