@@ -26,7 +26,7 @@ template <class T> void expect_solutions(const dense_matrix<T> &a, const sparse_
     }
     const guarded<T> inverse(reciprocals);
     guarded<T> x(rhs);
-    sweep_triangle<T>(triangle, n, lower, unit ? nullptr : inverse.data(), x);
+    sweep_triangle<T>(triangle, lower, 0, 0, n, unit ? nullptr : inverse.data(), x);
     std::vector<T> got = x.values();
     got.pop_back();
     for (T &element : got) element = sum_of(element, T{}); // -0 is as good as 0
@@ -48,6 +48,7 @@ TEST(sparse_triangles, solve_exactly) {
         sparse_matrix_data &m = *matrix.handle->data;
         sparse_triangle triangle = {};
         ASSERT_TRUE(add_triangle(sparse_api<T>::data_type, m, lower, triangle));
+        fill_triangle(sparse_api<T>::data_type, m, lower, triangle);
         expect_solutions(a, triangle, lower);
 
         dense_matrix<T> doubled = a;
@@ -92,7 +93,7 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
       zelk_core_fail_allocation(successes);
       ZELK_SPARSE(optimize)(matrix.handle);
       zelk_core_fail_allocation(-1);
-      prepared += matrix.handle->applied.sv != nullptr;
+      prepared += matrix.handle->data->opt && matrix.handle->data->opt->solve;
       for (const double value : {1.0, 5.0}) {
         a(20, 3) = value;
         ASSERT_EQ(ZELK_SPARSE(d_set_value)(matrix.handle, 20, 3, value), sparse_success);
@@ -104,6 +105,7 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
         ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, x.data(), y.data()), sparse_success);
         EXPECT_EQ(y, solution) << successes;
       }
+      EXPECT_EQ(ZELK_SPARSE(d_set_value)(matrix.handle, 5, 5, 1), sparse_invalid_value) << "isn't stored";
       descr.diag = sparse_non_unit;
       std::vector<double> y(n);
       EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, y.data(), y.data()),
