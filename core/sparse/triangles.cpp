@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <numeric>
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/levels.h"
@@ -49,7 +50,7 @@ struct triangle_rows {
 };
 
 struct slice_needs {
-  int64_t steps = 0, kind = 0;
+  int64_t steps = 0, kind = 0, entries = 0;
   int64_t inner_values() const { return kind < 0 ? height * height : kind == 0 ? 0 : height; }
 };
 
@@ -62,14 +63,18 @@ static slice_needs needs_of(const triangle_rows &rows, int64_t begin, int64_t en
     if (own) nearest = std::min(nearest, std::abs(column - row));
   });
   const int64_t most = *std::max_element(inside, inside + height);
-  return {*std::max_element(outside, outside + height), most == 0 ? 0 : most == 1 ? nearest : -1};
+  return {.steps = *std::max_element(outside, outside + height),
+          .kind = most == 0   ? 0
+                  : most == 1 ? nearest
+                              : -1,
+          .entries = std::accumulate(outside, outside + height, std::accumulate(inside, inside + height, int64_t(0)))};
 }
 
 template <class T> static void fill_values(const triangle_rows &rows, sparse_triangle &t) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(rows.m.values));
   T *const to = static_cast<T *>(t.values), *inner = static_cast<T *>(t.inner);
   rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
-    const slice_needs needs = {t.steps[i], t.kinds[i]};
+    const slice_needs needs = {.steps = t.steps[i], .kind = t.kinds[i]};
     const int64_t first = int64_t(t.start[i]) * height;
     std::fill_n(inner, needs.inner_values(), T{});
     int64_t taken[height] = {};
@@ -148,31 +153,29 @@ static bool choose_order(size_t element_size, const sparse_matrix_data &m, bool 
 static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower, sparse_triangle &t) {
   if (!choose_order(element_size, m, lower, t)) return false;
   const triangle_rows rows = {m, lower, t.order, t.places};
-  int64_t slices = 0, steps = 0, inner = 0, entries = 0;
-  rows.each_slice([&](int64_t, int64_t begin, int64_t end) {
-    const slice_needs needs = needs_of(rows, begin, end);
-    rows.each_entry(begin, end, [&](int64_t, int64_t, int64_t) { ++entries; });
-    ++slices;
-    steps += needs.steps;
-    inner += needs.inner_values();
-  });
-  if (steps * height > std::min<int64_t>(4 * (entries + m.rows), std::numeric_limits<index_t>::max())) return false;
-
+  int64_t slices = 0, inner = 0, entries = 0;
+  rows.each_slice([&](int64_t, int64_t, int64_t) { ++slices; });
   t.start = allocate_indices(slices);
   t.steps = allocate_indices(slices);
-  t.columns = allocate_indices(steps * height);
   t.masks = allocate_indices(slices * height);
   t.kinds = allocate_indices(slices);
-  t.values = allocate((steps * height + 1) * element_size);
-  t.inner = allocate((inner + 1) * element_size);
-  if (!t.start || !t.steps || !t.columns || !t.masks || !t.kinds || !t.values || !t.inner) return false;
+  if (!t.start || !t.steps || !t.masks || !t.kinds) return false;
+  const int64_t most = std::numeric_limits<index_t>::max() / height;
+  int64_t steps = 0;
   rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
     const slice_needs needs = needs_of(rows, begin, end);
+    steps += needs.steps;
+    inner += needs.inner_values();
+    entries += needs.entries;
     t.steps[i] = needs.steps;
-    t.start[i + 1] = t.start[i] + needs.steps;
+    t.start[i + 1] = std::min(steps, most);
     t.kinds[i] = needs.kind;
   });
-  return true;
+  if (steps > std::min((entries + m.rows) / 2, most)) return false;
+  t.columns = static_cast<index_t *>(allocate((steps * height + 1) * sizeof(index_t)));
+  t.values = allocate((steps * height + 1) * element_size);
+  t.inner = allocate((inner + 1) * element_size);
+  return t.columns && t.values && t.inner;
 }
 
 bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle) {
