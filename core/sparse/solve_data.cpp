@@ -12,21 +12,21 @@ namespace zelk::ZELK_WIDTH {
 
 // ---- values ----
 
-// Fills the diagonal and its reciprocals. Of several entries in a place the first one counts. Says whether every row
-// has one.
+// Fills the diagonal and its reciprocals. Of several entries in a place the first one counts. Says whether solves can
+// use them: every row has one, and none is so small that its reciprocal overflows.
 template <class T> static bool fill_diagonal(const sparse_matrix_data &m) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(m.values));
-  bool whole = true;
+  bool usable = true;
   for (int64_t i = 0; i < m.rows; ++i) {
     int64_t p = int64_t(m.rows_start[i]) - m.base;
     const int64_t end = int64_t(m.rows_end[i]) - m.base;
     while (p < end && int64_t(m.col_indx[p]) - m.base != i) ++p;
     const T value = p < end ? T(values[p]) : T{};
-    whole &= p < end;
+    usable &= p < end && !lacks_reciprocal(value);
     static_cast<T *>(m.side->diag->diagonal)[i] = value;
     static_cast<T *>(m.side->diag->inverse)[i] = p < end ? diagonal_inverse(value) : T{};
   }
-  return whole;
+  return usable;
 }
 
 // The whole matrix by columns.

@@ -73,7 +73,7 @@ struct sparse_solve_data {
   // The matrix's order. With 8 or 64, dense_diag holds the whole matrix as one dense block, by columns. A matrix of
   // such an order that isn't stored so has 0 here.
   index_t dense_block;
-  index_t has_diagonal; // every row has an entry there
+  index_t has_diagonal; // every row has an entry there whose reciprocal can be used
   union {
     struct {
       void *dense_diag;
