@@ -11,9 +11,9 @@ static bool allocate_arrays(sparse_matrix_data &m, index_t n, bool with_values, 
   m.owned = 1;
   m.shared = 0;
   m.three_array = 1;
-  m.rows_start = static_cast<index_t *>(allocate_zeroed((n + 1) * sizeof(index_t)));
+  m.rows_start = allocate_zeros<index_t>(n + 1);
   m.rows_end = m.rows_start ? m.rows_start + 1 : nullptr;
-  m.col_indx = static_cast<index_t *>(allocate(m.nnz * sizeof(index_t)));
+  m.col_indx = allocate_array<index_t>(m.nnz);
   m.values = with_values ? allocate(m.nnz * value_bytes) : nullptr;
   if (m.rows_start && m.col_indx && (m.values || !with_values)) return true;
   free_arrays(m);
@@ -133,7 +133,7 @@ static void use_arrays(int32_t format, sparse_matrix_data &m, const sparse_matri
 static sparse_status update_transposed(sparse_handle &handle) {
   const sparse_matrix_data &from = *handle.data;
   if (const sparse_matrix_data *t = handle.data_t) {
-    auto *start = static_cast<index_t *>(allocate_zeroed((size_t(lines(handle.format, *t)) + 1) * sizeof(index_t)));
+    auto *start = allocate_zeros<index_t>(size_t(lines(handle.format, *t)) + 1);
     if (!start) return sparse_alloc_failed;
     const bool done = is_transposed(handle.format, handle.data_type, from, *t, start);
     release(start);

@@ -54,8 +54,8 @@ static row_entries entries_of(const sparse_matrix_data &m, int64_t row) {
 // Gives a record its arrays. False, with the record released, when memory is short.
 template <class Record> static bool allocate_arrays(Record *&record, index_t *&starts, index_t *&columns,
                                                     int64_t groups, int64_t entries, size_t value_bytes) {
-  starts = static_cast<index_t *>(allocate((groups + 1) * sizeof(index_t)));
-  columns = static_cast<index_t *>(allocate(entries * sizeof(index_t)));
+  starts = allocate_array<index_t>(groups + 1);
+  columns = allocate_array<index_t>(entries);
   record->values = allocate(entries * value_bytes);
   if (starts && columns && record->values) return true;
   free_record(record);
@@ -230,7 +230,7 @@ static bool add_ranges(sparse_matrix_data &m) {
   sparse_opt_data &opt = *m.opt;
   if (opt.range_start) return true;
   constexpr int64_t ranges = 256;
-  opt.range_start = static_cast<index_t *>(allocate((ranges + 1) * sizeof(index_t)));
+  opt.range_start = allocate_array<index_t>(ranges + 1);
   if (!opt.range_start) return false;
   // A line takes as long as two entries, besides its own.
   const auto work = [&](int64_t i) { return entries_of(m, i).count() + 2; };

@@ -297,7 +297,9 @@ inline size_t entry_values(const sparse_matrix_data &m) { return size_t(m.block_
 
 void *allocate(size_t bytes);
 void *allocate_zeroed(size_t bytes);
-template <class Record> Record *allocate_record() { return static_cast<Record *>(allocate_zeroed(sizeof(Record))); }
+template <class T> T *allocate_array(size_t count) { return static_cast<T *>(allocate(count * sizeof(T))); }
+template <class T> T *allocate_zeros(size_t count) { return static_cast<T *>(allocate_zeroed(count * sizeof(T))); }
+template <class Record> Record *allocate_record() { return allocate_zeros<Record>(1); }
 
 template <class P> void release(P *&p) {
   if (p) zelk_serv_free(p);
