@@ -7,26 +7,6 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Calls add(block, column) for the blocks of a row that count as a whole, and add_diagonal(block) for triangles. Ones
-// that no diagonal block has brought come last: add_ones().
-template <class T, class Add, class AddDiagonal, class AddOnes>
-static ZELK_INLINE void walk_row(const block_mv_job<T> &job, const block_matrix<T> &a, int64_t i, const Add &add,
-                                 const AddDiagonal &add_diagonal, const AddOnes &add_ones) {
-  bool lacks_ones = job.me.unit;
-  for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-    const int64_t column = a.column(p);
-    if (!job.uses(i, column)) continue;
-    a.prefetch_behind(a.block(p));
-    if (column != i || job.diagonal == diagonal_block::whole) {
-      add(a.block(p), column);
-    } else if (job.diagonal != diagonal_block::identity) {
-      add_diagonal(a.block(p));
-      lacks_ones = false;
-    }
-  }
-  if (lacks_ones) add_ones();
-}
-
 // Finishes the elements of its own rows.
 template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
   block_matrix<T> a = job.a;
@@ -81,6 +61,7 @@ template <class Lines, int small, class T> static sparse_status scatter_rows(con
 
 template <int small, class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
   if (job.me.form == mv_form::gather) return gather_rows<small>(job);
+  if (job.me.form == mv_form::mirror) return mirror_rows<small>(job);
   if (job.me.conj_spread) return scatter_rows<conjugated_lines, 0>(job);
   if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
     if (job.me.side != mv_side::whole) return scatter_rows<fused_lines, small>(job);
@@ -100,7 +81,6 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
     else
       return multiply_small_real(job);
   }
-  if (job.me.form == mv_form::mirror) return mirror_rows(job);
   switch (job.a.size) {
   case 1:
     return multiply_lines<1>(job);
