@@ -5,27 +5,11 @@
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
-#include "core/team.h"
-#include "core/zelk_core_settings.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// Below this size a thread costs more than it saves.
-constexpr int64_t bytes_per_thread = 1 << 19;
-
-static int threads_for(const sparse_handle &a) {
-  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
-  const sparse_matrix_data &m = *a.data;
-  const int64_t n = lines(a.format, m);
-  if (n == 0) return 1;
-  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
-  const int64_t worth =
-      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
-}
 
 // The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
 struct mv_source {
@@ -45,7 +29,7 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
-  const int threads = threads_for(a);
+  const int threads = threads_for(a, *a.data);
   const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
