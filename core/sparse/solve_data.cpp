@@ -49,7 +49,6 @@ static void fill_solve_data(int32_t data_type, const sparse_matrix_data &m) {
   run_with_type(data_type, [&]<class T>(T) {
     solve.has_diagonal = fill_diagonal<T>(m);
     if (solve.dense_diag) fill_block<T>(m);
-    return sparse_success;
   });
   if (solve.lower.start) fill_triangle(data_type, m, true, solve.lower);
   if (solve.upper.start) fill_triangle(data_type, m, false, solve.upper);

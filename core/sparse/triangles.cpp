@@ -105,10 +105,7 @@ template <class T> static void fill_values(const triangle_rows &rows, sparse_tri
 }
 
 void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &t) {
-  run_with_type(data_type, [&]<class T>(T) {
-    fill_values<T>({m, lower, t.order, t.places}, t);
-    return sparse_success;
-  });
+  run_with_type(data_type, [&]<class T>(T) { fill_values<T>({m, lower, t.order, t.places}, t); });
 }
 
 void free_triangle(sparse_triangle &t) {
