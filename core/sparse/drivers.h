@@ -5,6 +5,8 @@
 #include <atomic>
 #include <mutex>
 
+#include "core/team.h"
+#include "core/zelk_core_settings.h"
 #include "core/zelk_core_sparse.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -40,6 +42,21 @@ template <class Run> sparse_status run_with_type(int32_t data_type, const Run &r
   default:
     return sparse_internal_error;
   }
+}
+
+// Below this size a thread costs more than it saves.
+constexpr int64_t bytes_per_thread = 1 << 19;
+
+// The threads that are worth it for work that goes through a compressed matrix so many times.
+inline int threads_for(const sparse_handle &a, int64_t times = 1) {
+  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
+  const sparse_matrix_data &m = *a.data;
+  const int64_t n = lines(a.format, m);
+  if (n == 0) return 1;
+  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
+  const int64_t worth =
+      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
+  return int(std::clamp<int64_t>(worth * times, 1, zelk_core_processors()));
 }
 
 // Refills a record whose matrix got new values. Operations with one handle may start at the same time: one of them does

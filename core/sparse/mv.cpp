@@ -6,26 +6,11 @@
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
 #include "core/team.h"
-#include "core/zelk_core_settings.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// Below this size a thread costs more than it saves.
-constexpr int64_t bytes_per_thread = 1 << 19;
-
-static int threads_for(const sparse_handle &a) {
-  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
-  const sparse_matrix_data &m = *a.data;
-  const int64_t n = lines(a.format, m);
-  if (n == 0) return 1;
-  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
-  const int64_t worth =
-      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
-}
 
 // The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
 struct mv_source {

@@ -1,7 +1,7 @@
-// Solves with a handle's matrix: slice by slice if it was prepared for that, else row by row as it is stored.
+// Solves with a handle's CSR matrix: slice by slice if it was prepared for that, else row by row as it is stored.
 #include <numeric>
 
-#include "core/sparse/drivers.h"
+#include "core/sparse/block_solves.h"
 #include "core/sparse/triangles.h"
 #include "frame/work.h"
 #include "rounding/products.h"
@@ -141,10 +141,12 @@ using namespace zelk::ZELK_WIDTH;
 sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha, sparse_handle *matrix, sparse_descr descr,
                                     const void *x, void *y) {
   if (!matrix || !alpha || !x || !y) return sparse_not_initialized;
-  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
-  if (matrix->format != sparse_csr || (descr.type != sparse_triangular && descr.type != sparse_diagonal))
-    return sparse_not_supported;
+  if (const sparse_status status = check_solve(operation, *matrix, descr)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
+  if (matrix->format == sparse_bsr) {
+    const index_t n = matrix->rows * matrix->data->block_size;
+    return ZELK_CORE_SPARSE_TRSM(operation, alpha, matrix, descr, sparse_column_major, x, 1, n, y, n);
+  }
   return run_with_type(matrix->data_type, [&]<class T>(T) {
     return solve<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
                     static_cast<const T *>(x), static_cast<T *>(y));

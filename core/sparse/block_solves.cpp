@@ -1,0 +1,250 @@
+// Solves with a handle's matrix of square blocks: a block row a call, or whole where it isn't prepared.
+#include "core/sparse/block_solves.h"
+
+#include <atomic>
+#include <cstring>
+#include <memory>
+
+#include "core/sparse/drivers.h"
+#include "core/team.h"
+#include "sparse/solve/blocks.h"
+#include "sparse/solve/diagonal.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// ---- what solves need besides the matrix ----
+//
+// The side record has the positions of the diagonal blocks, among the indices, and of their elements either
+// reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
+// are the latest.
+
+static const index_t *diagonal_positions(const sparse_matrix_data &m) {
+  return static_cast<const index_t *>(m.side->indices->buffers[0]);
+}
+
+static bool has_diagonal_block(const sparse_matrix_data &m, index_t i, index_t position) {
+  return position < m.rows_end[i] - m.base && m.col_indx[position] - m.base == i;
+}
+
+static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
+  if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
+  return whole_blocks ? m.side->diag->factors : m.side->diag->inverse;
+}
+
+// Takes the diagonal blocks' values anew. A block that isn't stored has the identity's factors.
+template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
+  const sparse_diag_data &diag = *m.side->diag;
+  const int64_t size = m.block_size, area = size * size;
+  for (int64_t i = 0; i < m.rows; ++i) {
+    const int64_t position = diagonal_positions(m)[i];
+    const unaligned<T> *const block =
+        has_diagonal_block(m, i, position) ? anywhere(static_cast<const T *>(m.values)) + position * area : nullptr;
+    if (T *inverse = static_cast<T *>(diag.inverse); inverse && block) {
+      for (int64_t r = 0; r < size; ++r) inverse[i * size + r] = diagonal_inverse(T(block[r * (size + 1)]));
+    }
+    if (!diag.factors) continue;
+    T *const factors = static_cast<T *>(diag.factors) + i * area;
+    for (int64_t r = 0; r < size; ++r) {
+      for (int64_t c = 0; c < size; ++c)
+        factors[c * size + r] = block ? T(block[m.block_col_major ? c * size + r : r * size + c]) : number<T>(r == c);
+    }
+    int64_t info = 0;
+    block_solve_kernels<T>::factor(&size, &size, factors, &size, diag.pivots + i * size, &info);
+  }
+}
+
+static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
+  run_with_type(data_type, [&]<class T>(T) {
+    fill_diagonal<T>(m);
+    return sparse_success;
+  });
+}
+
+// Finds the first block in each row that isn't left of the diagonal. False if any behind it is out of place.
+static bool find_diagonal(const sparse_matrix_data &m, index_t *positions, bool &in_all_rows) {
+  bool in_place = true;
+  in_all_rows = true;
+  for (index_t i = 0; i < m.rows; ++i) {
+    const index_t end = m.rows_end[i] - m.base, own = i + m.base;
+    index_t p = m.rows_start[i] - m.base;
+    while (p < end && m.col_indx[p] < own) ++p;
+    positions[i] = p;
+    const bool stored = has_diagonal_block(m, i, p);
+    in_all_rows &= stored;
+    for (p += stored; p < end; ++p) in_place &= m.col_indx[p] > own;
+  }
+  return in_place;
+}
+
+static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
+
+// Makes a matrix ready that has its records. Blocks out of place aren't supported.
+static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks) {
+  if (!m.side || !m.side->diag || !m.side->indices || !m.opt) return sparse_alloc_failed;
+  sparse_diag_data &diag = *m.side->diag;
+  void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
+  const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
+  bool has_diagonal;
+  if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
+  if (!find_diagonal(m, static_cast<index_t *>(positions), has_diagonal)) return sparse_not_supported;
+  if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
+  m.opt->solve->has_diagonal = has_diagonal;
+  // The values come last: with them it is ready.
+  const bool provided = whole_blocks
+                            ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
+                            : provide(diag.inverse, row_bytes);
+  if (!provided) return sparse_alloc_failed;
+  fill_diagonal(data_type, m);
+  return sparse_success;
+}
+
+sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
+  sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
+  const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
+  if (!may_copy || !m || m->rows == 0 || lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
+    return sparse_success;
+  const sparse_status status = make_ready(handle.data_type, *m, hint.descr.type != sparse_triangular);
+  if (status == sparse_success) hint.result = m->opt->solve;
+  return status;
+}
+
+// ---- a matrix that isn't prepared ----
+
+struct free_matrix {
+  void operator()(sparse_matrix_data *m) const { free_matrix_data(m); }
+};
+using matrix_pointer = std::unique_ptr<sparse_matrix_data, free_matrix>;
+
+// Copies the blocks of each row in an order that can be split. Of several on the diagonal the last one stays. What was
+// allocated when it fails belongs to the copy.
+static sparse_status copy_in_order(const sparse_matrix_data &m, size_t block_bytes, sparse_matrix_data &copy) {
+  const int64_t count = stored_entries(m.rows, m.rows_start, m.rows_end);
+  if (count < 0) return sparse_not_supported;
+  copy.base = 0;
+  copy.owned = 1;
+  copy.shared = 0;
+  copy.rows_start = static_cast<index_t *>(allocate((size_t(m.rows) + 1) * sizeof(index_t)));
+  copy.rows_end = copy.rows_start ? copy.rows_start + 1 : nullptr;
+  copy.col_indx = static_cast<index_t *>(allocate(count * sizeof(index_t)));
+  copy.values = allocate(count * block_bytes);
+  if (!copy.rows_start || !copy.col_indx || !copy.values) return sparse_alloc_failed;
+  index_t at = 0;
+  const auto add = [&](index_t p) {
+    copy.col_indx[at] = m.col_indx[p] - m.base;
+    std::memcpy(static_cast<char *>(copy.values) + at++ * block_bytes,
+                static_cast<const char *>(m.values) + p * block_bytes, block_bytes);
+  };
+  for (index_t i = 0; i < m.rows; ++i) {
+    const index_t begin = m.rows_start[i] - m.base, end = m.rows_end[i] - m.base, own = i + m.base;
+    index_t diagonal = -1;
+    copy.rows_start[i] = at;
+    for (index_t p = begin; p < end; ++p) {
+      if (m.col_indx[p] < own) add(p);
+      if (m.col_indx[p] == own) diagonal = p;
+    }
+    if (diagonal >= 0) add(diagonal);
+    for (index_t p = begin; p < end; ++p) {
+      if (m.col_indx[p] > own) add(p);
+    }
+  }
+  copy.rows_start[m.rows] = at;
+  return sparse_success;
+}
+
+// Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place.
+static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+                                     matrix_pointer &copy) {
+  copy.reset(alloc_matrix_data(false));
+  if (!copy) return sparse_alloc_failed;
+  sparse_matrix_data same = m;
+  same.owned = 0;
+  same.conj_values = nullptr;
+  same.side = copy->side;
+  same.opt = copy->opt;
+  *copy = same;
+  const sparse_status status = make_ready(data_type, *copy, whole_blocks);
+  if (status != sparse_not_supported) return status;
+  if (const sparse_status answer = copy_in_order(m, entry_values(m) * element_size(data_type), *copy)) return answer;
+  return make_ready(data_type, *copy, whole_blocks);
+}
+
+// ---- solves ----
+
+// Solves with a triangle of a matrix that is ready.
+template <class T> static void solve_triangle(const sparse_matrix_data &m, int32_t type, bool lower, bool unit, T alpha,
+                                              const T *x, T *y) {
+  using kernels = block_solve_kernels<T>;
+  const auto kernel = lower ? kernels::lower_row : kernels::upper_row;
+  const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const positions = diagonal_positions(m);
+  for (index_t k = 0; k < m.rows; ++k) {
+    const index_t i = lower ? k : m.rows - 1 - k;
+    // A triangle that isn't stored is the identity.
+    const bool identity = unit && !has_diagonal_block(m, i, positions[i]);
+    kernel(unit, 0, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, &i,
+           positions, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
+  }
+}
+
+template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_handle &a, const sparse_descr &descr,
+                                              const right_sides<T> &sides) {
+  using kernels = block_solve_kernels<T>;
+  const bool lower = (descr.fill == sparse_lower) != transposed, unit = descr.diag == sparse_unit;
+  const bool block_diagonal = descr.type == sparse_block_diagonal, whole_blocks = descr.type != sparse_triangular;
+  if (transposed) {
+    if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, sparse_transposed)) return status;
+  }
+  const sparse_matrix_data *m = transposed ? a.data_t : a.data;
+  const int threads = threads_for(a, sides.count);
+  const auto each_column = [&](const auto &solve) {
+    const int parts = std::min<int64_t>(threads, sides.count);
+    on_parts(parts, [&](int part) {
+      for (int64_t c = part; c < sides.count; c += parts) solve(sides.x + c * sides.ld, sides.y + c * sides.ld);
+    });
+  };
+
+  const bool ready = is_ready(*m, whole_blocks);
+  if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
+    // Factors aren't needed, or only once.
+    const char triangle = block_diagonal ? 'D' : lower ? 'L' : 'U';
+    std::atomic<sparse_status> status = sparse_success;
+    each_column([&](const T *x, T *y) {
+      const sparse_status answer =
+          kernels::whole(m->rows, m->block_size, m->block_col_major, alpha, static_cast<const T *>(m->values),
+                         m->col_indx, m->rows_start, m->rows_end, x, y, descr.diag, m->base, triangle);
+      if (answer != sparse_success) status = answer;
+    });
+    return status;
+  }
+
+  matrix_pointer copy;
+  if (ready) {
+    refresh(*m->opt->solve, [&] { fill_diagonal<T>(*m); });
+  } else {
+    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy)) return status;
+    m = copy.get();
+  }
+  if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
+  if (!block_diagonal) {
+    each_column([&](const T *x, T *y) { solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y); });
+    return sparse_success;
+  }
+  on_parts(threads, [&](int part) {
+    const index_t end = int64_t(m->rows) * (part + 1) / threads;
+    for (index_t i = int64_t(m->rows) * part / threads; i < end; ++i) {
+      if (sides.count == 1)
+        kernels::diagonal('N', i, m->block_size, alpha, nullptr, sides.x, sides.y, m->side);
+      else
+        kernels::diagonal_columns(i, sides.ld / m->block_size, m->block_size, sides.layout, sides.count, alpha, sides.x,
+                                  sides.y, m->side);
+    }
+  });
+  return sparse_success;
+}
+#define SOLVE(T)                                                                                                       \
+  template sparse_status solve_blocks(bool, T, sparse_handle &, const sparse_descr &, const right_sides<T> &);
+SOLVE(float)
+SOLVE(double)
+SOLVE(zelk_complex_float)
+SOLVE(zelk_complex_double)
+
+} // namespace zelk::ZELK_WIDTH
