@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "dense/tile.h"
 #include "frame/work.h"
 #include "rounding/quotients.h"
 #include "sparse/handle.h"
@@ -19,21 +20,6 @@ struct taken_step {
   }
 };
 
-// y := y - R·x for some rows of a row-major block. Each sum is a chain, so several grow side by side.
-template <int rows, class T> ZELK_INLINE void subtract_rows(const T *block, int64_t size, const T *x, T *y) {
-  using E = element_register<T>;
-  E sums[rows];
-#pragma GCC unroll 8
-  for (int r = 0; r < rows; ++r) sums[r] = load<E>(y + r);
-  for (int64_t j = 0; j < size; ++j) {
-    const E solved = load<E>(x + j);
-#pragma GCC unroll 8
-    for (int r = 0; r < rows; ++r) sums[r] = taken_step::add<T, false>(sums[r], load<E>(block + r * size + j), solved);
-  }
-#pragma GCC unroll 8
-  for (int r = 0; r < rows; ++r) store(y + r, sums[r]);
-}
-
 // y := y - B·x, one column of B after the other.
 template <class T> ZELK_INLINE void subtract_block(const block_matrix<T> &a, const T *block, const T *x, T *y) {
   const int64_t size = a.size;
@@ -41,11 +27,28 @@ template <class T> ZELK_INLINE void subtract_block(const block_matrix<T> &a, con
     plain_lines::each_width<T>(0, size, [=]<class V>(V, int64_t i) {
       store(y + i, plain_lines::add_lines<taken_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
     });
-  } else {
-    int64_t i = 0;
-    for (; i + 8 <= size; i += 8) subtract_rows<8>(block + i * size, size, x, y + i);
-    for (; i < size; ++i) subtract_rows<1>(block + i * size, size, x, y + i);
+    return;
   }
+  // Columns of rows come in tiles.
+  each_register<T>(0, size, [=]<class V>(V, int64_t i) {
+    constexpr int w = sizeof(V) / sizeof(T);
+    const T *const rows = block + i * size;
+    V sum = load<V>(y + i);
+    int64_t j = 0;
+    const auto take_away = [&](V column) {
+      sum = taken_step::add<T, false>(sum, column, broadcast_element<V>(load<T>(x + j++)));
+    };
+    if constexpr (w > 1) {
+      while (j + w <= size) {
+        const tile<T, w> t = load_across(rows + j, size * sizeof(T));
+#pragma GCC unroll 8
+        for (int k = 0; k < w; ++k) take_away(t.row[k]);
+      }
+    }
+    while (j < size)
+      take_away(from_elements<V, T>([=](int r) { return load<element_register<T>>(rows + r * size + j); }));
+    store(y + i, sum);
+  });
 }
 
 // y := alpha·x
