@@ -41,19 +41,34 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   const sparse_matrix_data &m = source.m;
   const int64_t n = int64_t(operation == sparse_as_is ? a.rows : a.cols) * m.block_size;
   const auto kernel = source.by_columns ? kernels::by_columns : kernels::by_rows;
-  std::atomic<sparse_status> status = sparse_success; // the last failure
-  const auto run = [&](int thread, T *to) {
+  const auto run = [&](int thread, T *to) -> sparse_status {
     const auto [begin, end] = line_share(a.format, m, thread, threads);
     const T *const values = static_cast<const T *>(m.values);
-    if (a.format != sparse_bsr)
-      kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
-    else if (const sparse_status answer =
-                 kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x,
-                                    to, operation, descr, m.block_col_major, m.block_size))
-      status = answer;
+    if (a.format == sparse_bsr)
+      return kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to,
+                                operation, descr, m.block_col_major, m.block_size);
+    kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
+    return sparse_success;
   };
+  std::atomic<sparse_status> status = sparse_success; // the last failure
   if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
-    on_parts(threads, [&](int thread) { run(thread, y); });
+    // Products of blocks ask for a row of sums. Threads that get none take turns with this one, since others have
+    // changed y already.
+    const size_t row = a.format == sparse_bsr ? m.block_size * sizeof(T) : 0;
+    void *spare = row ? allocate(row) : nullptr;
+    if (row && !spare) return sparse_alloc_failed;
+    std::mutex turn;
+    on_parts(threads, [&](int thread) {
+      sparse_status answer = run(thread, y);
+      if (answer == sparse_alloc_failed) {
+        const std::lock_guard lock(turn);
+        release(spare);
+        answer = run(thread, y);
+        spare = allocate(row);
+      }
+      if (answer) status = answer;
+    });
+    release(spare);
     return status;
   }
 
@@ -63,7 +78,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   if (!partials) return sparse_alloc_failed;
   on_parts(threads, [&](int thread) {
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
-    run(thread, partials + thread * n);
+    if (const sparse_status answer = run(thread, partials + thread * n)) status = answer;
   });
   if (status == sparse_success) {
     on_parts(threads, [&](int thread) {

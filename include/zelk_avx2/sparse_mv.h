@@ -38,10 +38,7 @@ ZELK_SPARSE_EACH(int64_t, csc_mv_def_ker, ZELK_SPARSE_MV_DEF)
  *
  * The same for block rows `start` to end - 1 of a BSR matrix. A block_layout of 0 is row-major. Where a matrix that is
  * stored whole has ones on its diagonal, these take the place of whole diagonal blocks. Returns 2 when there is no
- * memory for a row of sums, with y as it was.
- *
- * Serves general matrices, and symmetric and Hermitian ones that are stored whole, in blocks of 1, 4 and more; for
- * others it returns 6 and does nothing. */
+ * memory for a row of sums, with y as it was. */
 #define ZELK_SPARSE_MV_DEF_BLOCKS(I, H, T)                                                                             \
   (I start, I end, I base, const I *rows_start, const I *rows_end, const I *col_indx, const T *values, T alpha,        \
    T beta, const T *x, T *y, int32_t operation, sparse_descr descr, I block_layout, I block_size)

@@ -37,4 +37,16 @@ template <class T> ZELK_INLINE tile<T, tile_width<T>> load_across(const T *p, in
   return t;
 }
 
+// Back to where load_across() found them.
+template <class T> ZELK_INLINE void store_across(T *p, int64_t line, tile<T, tile_width<T>> t) {
+  constexpr int w = tile_width<T>, half = w / 2;
+  transpose_in_halves<parts<T>>(t.row);
+#pragma GCC unroll 8
+  for (int i = 0; i < w; ++i) {
+    T *low = behind(p, i % half * line) + i / half * half;
+    store(low, low_half(t.row[i]));
+    store(behind(low, half * line), high_half(t.row[i]));
+  }
+}
+
 } // namespace zelk

@@ -260,10 +260,15 @@ template <class V> ZELK_INLINE V imaginary_parts(V a, V b) {
 
 // a * b + c, rounded once. Write fma(a, b, -c) for a * b - c and fma(-a, b, c) for c - a * b: the sign is free.
 template <class V> ZELK_INLINE V fma(V a, V b, V c) {
-  if constexpr (std::is_same_v<V, float>) {
-    return __builtin_fmaf(a, b, c);
-  } else if constexpr (std::is_same_v<V, double>) {
-    return __builtin_fma(a, b, c);
+  if constexpr (std::is_same_v<V, float> || std::is_same_v<V, double>) {
+    V r;
+    if constexpr (sizeof(V) == 4)
+      r = __builtin_fmaf(a, b, c);
+    else
+      r = __builtin_fma(a, b, c);
+    // Or the compiler would compute -fma(a, b, c) as fma(-a, b, -c), which has the other sign where the result is 0.
+    asm("" : "+x"(r));
+    return r;
   } else if constexpr (sizeof(V) == 8) { // two floats, in the low half of a 128-bit register
     using wide = reg<float, 4>;
     wide r = fma(wide{a[0], a[1]}, wide{b[0], b[1]}, wide{c[0], c[1]});

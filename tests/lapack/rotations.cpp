@@ -45,7 +45,7 @@ TEST(rotations, sequences_bit_for_bit) {
     using T = decltype(type);
     using R = real_of<T>;
     for (const int64_t m : {1, 2, 3, 5, 6, 9, 66, 70}) {
-      for (const int64_t n : {0, 1, 3, 4, 7, 20}) {
+      for (const int64_t n : {0, 1, 3, 4, 7, 27}) {
         const int64_t lda = m + 1;
         const std::vector<T> before = rough_numbers<T>(lda * n, m);
         const std::vector<R> c = rough_numbers<R>(m - 1, 2), s = rough_numbers<R>(m - 1, 3);

@@ -1,5 +1,7 @@
-// Sequences of rotations from the left. A column takes all of them in one pass: the element that the next rotation
-// needs as well stays in a register.
+// Sequences of rotations from the left. Columns take all of them in one pass, side by side: the elements that the next
+// rotation needs as well stay in registers.
+#include "dense/columns.h"
+#include "dense/tile.h"
 #include "rounding/products.h"
 #include "zelk_avx2/lapack_rotations.h"
 
@@ -27,7 +29,17 @@ struct sequence {
 
 } // namespace
 
-// `other_rounding` rotations of real neighbours, forward, fuse the sine's product onto what stays, not the cosine's.
+// One rotation of the element that stays with another one: returns the complete one. `other_rounding` fuses the sine's
+// product onto what becomes the second of the pair, not the cosine's.
+template <sequence how, class V> ZELK_INLINE V rotate(V &kept, V other, V cosine, V sine, bool other_rounding) {
+  const V x = how.keeps_first() ? kept : other, y = how.keeps_first() ? other : kept;
+  const V first = fma(cosine, x, sine * y);
+  const V second = other_rounding ? fma(-sine, x, cosine * y) : fma(cosine, y, -(sine * x));
+  kept = how.completes_first() ? second : first;
+  return how.completes_first() ? first : second;
+}
+
+// Some columns one element at a time, the first rotations with the other rounding.
 template <sequence how, int columns, class T> static void
 rotate_columns(int64_t m, const real_of<T> *c, const real_of<T> *s, T *a, int64_t lda, int64_t other_rounding) {
   using V = element_register<T>;
@@ -40,23 +52,61 @@ rotate_columns(int64_t m, const real_of<T> *c, const real_of<T> *s, T *a, int64_
 #pragma GCC unroll 4
     for (int j = 0; j < columns; ++j) {
       T *at = a + j * lda + k;
-      const V other = load<V>(at + how.reads());
-      const V x = how.keeps_first() ? kept[j] : other, y = how.keeps_first() ? other : kept[j];
-      const V first = fma(cosine, x, sine * y);
-      const V second = columns == 1 && step < other_rounding ? fma(-sine, x, cosine * y) : fma(cosine, y, -(sine * x));
-      store(at + how.writes(), how.completes_first() ? first : second);
-      kept[j] = how.completes_first() ? second : first;
+      store(at + how.writes(),
+            rotate<how>(kept[j], load<V>(at + how.reads()), cosine, sine, columns == 1 && step < other_rounding));
     }
   }
 #pragma GCC unroll 4
   for (int j = 0; j < columns; ++j) store(a + j * lda + (how.ends_on_top() ? 0 : m - 1), kept[j]);
 }
 
+// Columns in the lanes of `count` registers. Their rows come and go in square tiles, the last few one by one.
+template <sequence how, int count, class T>
+static void rotate_tiles(int64_t m, const real_of<T> *c, const real_of<T> *s, T *a, int64_t lda) {
+  using V = reg<real_of<T>>;
+  constexpr int w = tile_width<T>;
+  const dense_columns<T, layout::column_major> matrix{a, lda};
+  const auto turn = [=](V &kept, V other, int64_t k) {
+    return rotate<how>(kept, other, broadcast<V>(load<real_of<T>>(c + k)), broadcast<V>(load<real_of<T>>(s + k)),
+                       false);
+  };
+  V kept[count];
+#pragma GCC unroll 4
+  for (int q = 0; q < count; ++q) kept[q] = matrix.template load_row<V>(how.starts_on_top() ? 0 : m - 1, q * w);
+  int64_t step = 0;
+  for (; m - 1 - step >= w; step += w) {
+    const int64_t k = how.forward ? step : m - 1 - w - step;
+#pragma GCC unroll 4
+    for (int q = 0; q < count; ++q) {
+      tile<T, w> t = load_across(matrix.element(k + how.reads(), q * w), lda * sizeof(T));
+#pragma GCC unroll 8
+      for (int i = 0; i < w; ++i) {
+        const int row = how.forward ? i : w - 1 - i;
+        t.row[row] = turn(kept[q], t.row[row], k + row);
+      }
+      store_across(matrix.element(k + how.writes(), q * w), lda * sizeof(T), t);
+    }
+  }
+  for (; step < m - 1; ++step) {
+    const int64_t k = how.forward ? step : m - 2 - step;
+#pragma GCC unroll 4
+    for (int q = 0; q < count; ++q)
+      matrix.store_row(k + how.writes(), q * w, turn(kept[q], matrix.template load_row<V>(k + how.reads(), q * w), k));
+  }
+#pragma GCC unroll 4
+  for (int q = 0; q < count; ++q) matrix.store_row(how.ends_on_top() ? 0 : m - 1, q * w, kept[q]);
+}
+
 template <sequence how, class T> static void rotate ZELK_LASR_ARGS(real_of<T>, T) {
   if (*m < 2 || *n < 1) return;
   const bool differs = !is_complex<T> && how.which == pairs::neighbours && how.forward;
+  // More than 16 columns side by side are more than memory delivers well.
+  constexpr int w = tile_width<T>, count = w == 8 ? 2 : 4;
   int64_t j = 0;
-  for (; *n - j >= 4; j += 4) rotate_columns<how, 4>(*m, c, s, a + j * *lda, *lda, 0);
+  for (; *n - j >= count * w; j += count * w) rotate_tiles<how, count>(*m, c, s, a + j * *lda, *lda);
+  for (; *n - j >= w; j += w) rotate_tiles<how, 1>(*m, c, s, a + j * *lda, *lda);
+  if constexpr (w > 4)
+    for (; *n - j >= 4; j += 4) rotate_columns<how, 4>(*m, c, s, a + j * *lda, *lda, 0);
   for (; j < *n; ++j) rotate_columns<how, 1>(*m, c, s, a + j * *lda, *lda, differs ? (*m - 1) / 4 * 4 : 0);
 }
 

@@ -1,50 +1,88 @@
 // Products of block matrices with a vector, straight from the arrays of a handle. One call works a range of block rows.
-#include "sparse/blocks/job.h"
+#include "sparse/blocks/diagonal.h"
+#include "sparse/blocks/mirrored.h"
+#include "sparse/blocks/triangle.h"
+#include "storage/block_sums.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
 
+// Calls add(block, column) for the blocks of a row that count as a whole, and add_diagonal(block) for triangles. Ones
+// that no diagonal block has brought come last: add_ones().
+template <class T, class Add, class AddDiagonal, class AddOnes>
+static ZELK_INLINE void walk_row(const block_mv_job<T> &job, int64_t i, const Add &add, const AddDiagonal &add_diagonal,
+                                 const AddOnes &add_ones) {
+  bool lacks_ones = job.me.unit;
+  for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
+    const int64_t column = job.a.column(p);
+    if (!job.uses(i, column)) continue;
+    job.a.prefetch_behind(job.a.block(p));
+    if (column != i || job.diagonal == diagonal_block::whole) {
+      add(job.a.block(p), column);
+    } else if (job.diagonal != diagonal_block::identity) {
+      add_diagonal(job.a.block(p));
+      lacks_ones = false;
+    }
+  }
+  if (lacks_ones) add_ones();
+}
+
 // Finishes the elements of its own rows.
-template <class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
+template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
   const block_matrix<T> a = job.a;
-  const bool identity = job.diagonal == diagonal_block::identity;
-  void *const memory = allocate(a.size * sizeof(T));
+  const int64_t size = small ? small : a.size;
+  void *const memory = allocate(size * sizeof(T));
   if (!memory) return sparse_alloc_failed;
   T *const sums = static_cast<T *>(memory);
   for (int64_t i = job.begin; i < job.end; ++i) {
-    std::memset(memory, 0, a.size * sizeof(T));
-    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-      const int64_t column = a.column(p);
-      if (!job.uses(i, column) || (identity && column == i)) continue;
-      a.template add_product<plain_lines>(false, a.block(p), job.x + column * a.size, sums);
-    }
-    if (identity) add_vector(a.size, job.x + i * a.size, sums);
-    put_row(a.size, job.alpha, sums, job.beta, job.y + i * a.size);
+    const T *const own_x = job.x + i * size;
+    std::memset(memory, 0, size * sizeof(T));
+    block_sums<plain_lines, T, small> row;
+    row.take(sums);
+    const auto in_memory = [&](const auto &work) {
+      row.put(sums);
+      work();
+      row.take(sums);
+    };
+    walk_row(
+        job, i, [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
+        [&](const T *block) { in_memory([&] { add_triangle<false>(job, block, own_x, sums); }); },
+        [&] { in_memory([&] { add_vector(size, own_x, sums); }); });
+    row.put(sums);
+    put_row(size, job.alpha, sums, job.beta, job.y + i * size);
   }
   zelk_serv_free(memory);
   return sparse_success;
 }
 
-// Adds to the elements that belong to the blocks' columns.
-template <class Lines, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
+// Adds to the elements of y that belong to the blocks' columns.
+template <class Lines, int small, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
   const block_matrix<T> a = job.a;
-  const bool identity = job.diagonal == diagonal_block::identity;
+  const int64_t size = small ? small : a.size;
   for (int64_t i = job.begin; i < job.end; ++i) {
-    const T *const own_x = job.x + i * a.size;
-    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-      const int64_t column = a.column(p);
-      if (!job.uses(i, column) || (identity && column == i)) continue;
-      a.template add_product<Lines>(true, a.block(p), own_x, job.y + column * a.size);
-    }
-    if (identity) add_vector(a.size, own_x, job.y + i * a.size);
+    const T *const own_x = job.x + i * size;
+    T *const own_y = job.y + i * size;
+    walk_row(
+        job, i,
+        [&](const T *block, int64_t column) {
+          block_sums<Lines, T, small> sums;
+          sums.take(job.y + column * size);
+          sums.add(a.column_major, size, block, own_x);
+          sums.put(job.y + column * size);
+        },
+        [&](const T *block) { add_triangle<std::is_same_v<Lines, conjugated_lines>>(job, block, own_x, own_y); },
+        [&] { add_vector(size, own_x, own_y); });
   }
   return sparse_success;
 }
 
-template <class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
-  if (job.diagonal != diagonal_block::whole && job.diagonal != diagonal_block::identity) return sparse_not_supported;
-  if (job.me.form == mv_form::gather) return gather_rows(job);
-  return job.me.conj_spread ? scatter_rows<conjugated_lines>(job) : scatter_rows<plain_lines>(job);
+template <int small, class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
+  if (job.me.form == mv_form::gather) return gather_rows<small>(job);
+  if (job.me.conj_spread) return scatter_rows<conjugated_lines, 0>(job);
+  if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
+    if (job.me.side != mv_side::whole) return scatter_rows<fused_lines, small>(job);
+  }
+  return scatter_rows<plain_lines, small>(job);
 }
 
 template <class T>
@@ -52,10 +90,28 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   if (!known_mv_type(descr.type) || job.a.size < 1) return sparse_success;
   job.me = find_mv_case(false, operation, descr);
   job.diagonal = find_diagonal_block(job.me, descr.type);
-  if (job.me.form == mv_form::diagonal) return sparse_not_supported;
-  if (job.a.size == 2 || job.a.size == 3) return sparse_not_supported;
-  if (job.me.form == mv_form::mirror) return sparse_not_supported;
-  return multiply_lines(job);
+  if (job.me.form == mv_form::diagonal) return multiply_diagonal(job, operation, descr.type);
+  if (job.a.size == 2 || job.a.size == 3) {
+    if constexpr (is_complex<T>)
+      return multiply_small_complex(job);
+    else
+      return multiply_small_real(job);
+  }
+  if (job.me.form == mv_form::mirror) return mirror_rows(job);
+  switch (job.a.size) {
+  case 1:
+    return multiply_lines<1>(job);
+  case 4:
+    return multiply_lines<4>(job);
+  case 5:
+    return multiply_lines<5>(job);
+  case 6:
+    return multiply_lines<6>(job);
+  case 8:
+    return multiply_lines<8>(job);
+  default:
+    return multiply_lines<0>(job);
+  }
 }
 
 } // namespace zelk::ZELK_WIDTH

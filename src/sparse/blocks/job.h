@@ -36,6 +36,10 @@ template <class T> static void add_vector(int64_t n, const T *x, T *y) {
   each_register<T>(0, n, [=]<class V>(V, int64_t i) { store(y + i, load<V>(y + i) + load<V>(x + i)); });
 }
 
+// For block sizes 2 and 3, but not for diagonal matrices.
+template <class T> sparse_status multiply_small_real(const block_mv_job<T> &job);
+template <class T> sparse_status multiply_small_complex(const block_mv_job<T> &job);
+
 // y := alpha·sums + beta·y, for the elements of one block row
 template <class T> static void put_row(int64_t n, T alpha, const T *sums, T beta, T *y) {
   if constexpr (is_complex<T>) {

@@ -1,6 +1,7 @@
 // Plane rotations, modified rotations and their generators.
 #include <limits>
 
+#include "simd/reg.h"
 #include "tests/blas/level1/vectors.h"
 
 namespace zelk::test {
@@ -33,8 +34,8 @@ template <class T, class R = real_of<T>> void check_complex_sine(void(*rot) ZELK
         const T a = x, b = y;
         x.re = std::fma(-s.im, b.im, std::fma(s.re, b.re, c * a.re));
         x.im = std::fma(s.re, b.im, std::fma(s.im, b.re, c * a.im));
-        y.re = std::fma(c, b.re, -std::fma(s.im, a.im, s.re * a.re));
-        y.im = std::fma(c, b.im, -std::fma(-s.im, a.re, s.re * a.im));
+        y.re = std::fma(c, b.re, -zelk::fma(s.im, a.im, s.re * a.re));
+        y.im = std::fma(c, b.im, -zelk::fma(-s.im, a.re, s.re * a.im));
       });
 }
 

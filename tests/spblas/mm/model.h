@@ -175,7 +175,7 @@ template <class T> struct column_model {
         if (!is_inside(i, j))
           sum = plus_product(sum, t, b[j]);
         else if constexpr (is_complex<T>)
-          c[j] = {std::fma(x.im, t.im, -std::fma(t.re, x.re, -z.re)), z.im + std::fma(-x.im, t.re, -(t.im * x.re))};
+          c[j] = {std::fma(x.im, t.im, -zelk::fma(t.re, x.re, -z.re)), z.im + std::fma(-x.im, t.re, -(t.im * x.re))};
         else
           c[j] = std::fma(-t, x, z);
       };

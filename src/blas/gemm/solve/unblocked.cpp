@@ -43,10 +43,7 @@ template <class T, class Body> static ZELK_INLINE void for_runs(int64_t count, c
 // t - x·v.
 template <class V> static ZELK_INLINE V subtract(V t, V x, V v) { return fma(-x, v, t); }
 template <class V> static ZELK_INLINE split<V> subtract(split<V> t, split<V> x, split<V> v) {
-  V rest = fma(x.re, v.re, -t.re);
-  // Of a single element the compiler would form -rest at once, and a zero would get the other sign.
-  if constexpr (lanes<V> == 1) asm("" : "+x"(rest));
-  return {fma(v.im, x.im, -rest), t.im + fma(-x.re, v.im, -(v.re * x.im))};
+  return {fma(v.im, x.im, -fma(x.re, v.re, -t.re)), t.im + fma(-x.re, v.im, -(v.re * x.im))};
 }
 
 // How single complex elements, those behind the last four, subtract the product with a conjugate.
