@@ -156,14 +156,15 @@ TEST(sparse_blocks_solve, follow_the_matrix) {
           ASSERT_EQ(sparse_api<T>::set_value(stored.handle, i + how.base, j + how.base, number<T>(-3)), sparse_success);
           check(stored.handle, s, "with another value");
         }
-        std::vector<T> doubled(static_cast<const T *>(stored.handle->data->values),
-                               static_cast<const T *>(stored.handle->data->values) + stored.values.size());
+        const sparse_matrix_data &m = *stored.handle->data;
+        const T *const values = static_cast<const T *>(m.values);
+        std::vector<T> doubled(values, values + extent(how.format, m) * entry_values(m));
         for (T &x : doubled) x = sum_of(x, x);
-        for (dense_matrix<T> *m : {&s.taken, &s.shown}) {
-          for (index_t k = 0; k < m->rows; ++k) {
-            for (index_t l = 0; l < m->rows; ++l) {
-              const bool stays = m == &s.taken && k == l && same_bits((*m)(k, l), number<T>(1));
-              if (!stays) (*m)(k, l) = sum_of((*m)(k, l), (*m)(k, l));
+        for (dense_matrix<T> *a : {&s.taken, &s.shown}) {
+          for (index_t k = 0; k < a->rows; ++k) {
+            for (index_t l = 0; l < a->rows; ++l) {
+              const bool stays = a == &s.taken && k == l && same_bits((*a)(k, l), number<T>(1));
+              if (!stays) (*a)(k, l) = sum_of((*a)(k, l), (*a)(k, l));
             }
           }
         }
