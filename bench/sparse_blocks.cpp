@@ -26,7 +26,8 @@ template <class I, class T> static void multiply(benchmark::State &state,
 
 constexpr sparse_descr general = {sparse_general, sparse_full, sparse_non_unit},
                        triangular = {sparse_triangular, sparse_lower, sparse_non_unit},
-                       symmetric = {sparse_symmetric, sparse_lower, sparse_non_unit};
+                       symmetric = {sparse_symmetric, sparse_lower, sparse_non_unit},
+                       hermitian = {sparse_hermitian, sparse_lower, sparse_non_unit};
 
 template <class I, class T>
 static void add(const std::string &name, sparse_status(*kernel) ZELK_SPARSE_MV_DEF_BLOCKS(I, , T)) {
@@ -40,8 +41,10 @@ static void add(const std::string &name, sparse_status(*kernel) ZELK_SPARSE_MV_D
   };
   add_case("general", sparse_as_is, general);
   add_case("transposed", sparse_transposed, general);
+  add_case("conjugated", sparse_conjugate_transposed, general);
   add_case("triangular", sparse_as_is, triangular);
   add_case("symmetric", sparse_as_is, symmetric);
+  add_case("hermitian", sparse_as_is, hermitian);
 }
 
 [[maybe_unused]] static const bool added = [] {

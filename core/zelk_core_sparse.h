@@ -109,8 +109,9 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alp
                                               const void *x, const void *beta, void *y);
 
 /* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix, or with a triangle, a block triangle or the
- * block diagonal of a BSR one. Entries may lie in any order. Of several elements on the diagonal of a CSR matrix the
- * first one counts, of several diagonal blocks the last one.
+ * block diagonal of a BSR one; with what the matrix was optimized for, and then on several threads if that pays.
+ * Entries may lie in any order. Of several elements on the diagonal of a CSR matrix the first one counts, of several
+ * diagonal blocks the last one.
  *
  * A triangle's or diagonal's elements must be stored or taken as ones: anything else is an invalid value. Diagonal
  * blocks that are taken whole may be missing, which makes them the identity, as a unit diagonal does.

@@ -6,7 +6,8 @@
 #include <memory>
 
 #include "core/sparse/drivers.h"
-#include "core/team.h"
+#include "core/sparse/levels.h"
+#include "core/sparse/solve_data.h"
 #include "sparse/solve/blocks.h"
 #include "sparse/solve/diagonal.h"
 
@@ -16,11 +17,7 @@ namespace zelk::ZELK_WIDTH {
 //
 // The side record has the positions of the diagonal blocks, among the indices, and of their elements either
 // reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
-// are the latest.
-
-static const index_t *diagonal_positions(const sparse_matrix_data &m) {
-  return static_cast<const index_t *>(m.side->indices->buffers[0]);
-}
+// are the latest. For triangles that several threads can share it has an order of their rows.
 
 static bool has_diagonal_block(const sparse_matrix_data &m, index_t i, index_t position) {
   return position < m.rows_end[i] - m.base && m.col_indx[position] - m.base == i;
@@ -36,7 +33,7 @@ template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
   const sparse_diag_data &diag = *m.side->diag;
   const int64_t size = m.block_size, area = size * size;
   for (int64_t i = 0; i < m.rows; ++i) {
-    const int64_t position = diagonal_positions(m)[i];
+    const int64_t position = m.side->indices->diagonal[i];
     const unaligned<T> *const block =
         has_diagonal_block(m, i, position) ? anywhere(static_cast<const T *>(m.values)) + position * area : nullptr;
     if (T *inverse = static_cast<T *>(diag.inverse); inverse && block) {
@@ -60,22 +57,6 @@ static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
   });
 }
 
-// Finds the first block in each row that isn't left of the diagonal. False if any behind it is out of place.
-static bool find_diagonal(const sparse_matrix_data &m, index_t *positions, bool &in_all_rows) {
-  bool in_place = true;
-  in_all_rows = true;
-  for (index_t i = 0; i < m.rows; ++i) {
-    const index_t end = m.rows_end[i] - m.base, own = i + m.base;
-    index_t p = m.rows_start[i] - m.base;
-    while (p < end && m.col_indx[p] < own) ++p;
-    positions[i] = p;
-    const bool stored = has_diagonal_block(m, i, p);
-    in_all_rows &= stored;
-    for (p += stored; p < end; ++p) in_place &= m.col_indx[p] > own;
-  }
-  return in_place;
-}
-
 static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
 
 // Makes a matrix ready that has its records. Blocks out of place aren't supported.
@@ -84,11 +65,12 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
   sparse_diag_data &diag = *m.side->diag;
   void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
   const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
-  bool has_diagonal;
   if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
-  if (!find_diagonal(m, static_cast<index_t *>(positions), has_diagonal)) return sparse_not_supported;
+  index_t *const diagonal = m.side->indices->diagonal;
+  if (!find_diagonal(m.rows, m.base, m.rows_start, m.rows_end, m.col_indx, diagonal)) return sparse_not_supported;
   if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
-  m.opt->solve->has_diagonal = has_diagonal;
+  m.opt->solve->has_diagonal = 1;
+  for (index_t i = 0; i < m.rows; ++i) m.opt->solve->has_diagonal &= has_diagonal_block(m, i, diagonal[i]);
   // The values come last: with them it is ready.
   const bool provided = whole_blocks
                             ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
@@ -98,14 +80,25 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
   return sparse_success;
 }
 
+// Rows that threads take at a time: as much work as with single numbers.
+static int64_t rows_of_piece_for(const sparse_matrix_data &m) {
+  return std::max<int64_t>(rows_of_piece / int64_t(entry_values(m)), 8);
+}
+
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
   const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
   if (!may_copy || !m || m->rows == 0 || lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
     return sparse_success;
   const sparse_status status = make_ready(handle.data_type, *m, hint.descr.type != sparse_triangular);
-  if (status == sparse_success) hint.result = m->opt->solve;
-  return status;
+  if (status != sparse_success) return status == sparse_not_supported ? sparse_success : status;
+  hint.result = m->opt->solve;
+  if (hint.descr.type == sparse_block_diagonal) return sparse_success;
+  const bool lower = (hint.descr.fill == sparse_lower) == (hint.operation == sparse_as_is);
+  index_t *&order = (lower ? m->opt->solve->lower : m->opt->solve->upper).order;
+  if (!order) order = order_by_level(*m, lower);
+  if (order && row_order(order).rows_of_a_level() < 8 * rows_of_piece_for(*m)) release(order);
+  return sparse_success;
 }
 
 // ---- a matrix that isn't prepared ----
@@ -172,16 +165,27 @@ static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data
 
 // Solves with a triangle of a matrix that is ready.
 template <class T> static void solve_triangle(const sparse_matrix_data &m, int32_t type, bool lower, bool unit, T alpha,
-                                              const T *x, T *y) {
+                                              const T *x, T *y, int threads) {
   using kernels = block_solve_kernels<T>;
   const auto kernel = lower ? kernels::lower_row : kernels::upper_row;
-  const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const positions = diagonal_positions(m);
+  const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const diagonal = m.side->indices->diagonal;
+  const auto solve_row = [&](const index_t *rows, index_t k) {
+    // A triangle that isn't stored is the identity.
+    const bool identity = unit && !has_diagonal_block(m, rows[k], diagonal[rows[k]]);
+    kernel(unit, k, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
+           diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
+  };
+  const index_t *const levels = (lower ? m.opt->solve->lower : m.opt->solve->upper).order;
+  if (levels && threads > 1) {
+    const row_order order(levels);
+    const auto solve_rows = [&](int64_t, int64_t begin, int64_t end) {
+      for (int64_t k = begin; k < end; ++k) solve_row(order.rows, k);
+    };
+    return on_levels(order, threads, solve_rows, rows_of_piece_for(m));
+  }
   for (index_t k = 0; k < m.rows; ++k) {
     const index_t i = lower ? k : m.rows - 1 - k;
-    // A triangle that isn't stored is the identity.
-    const bool identity = unit && !has_diagonal_block(m, i, positions[i]);
-    kernel(unit, 0, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, &i,
-           positions, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
+    solve_row(&i, 0);
   }
 }
 
@@ -194,7 +198,7 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
     if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, sparse_transposed)) return status;
   }
   const sparse_matrix_data *m = transposed ? a.data_t : a.data;
-  const int threads = threads_for(a, sides.count);
+  const int threads = threads_for(a, *m, sides.count);
   const auto each_column = [&](const auto &solve) {
     const int parts = std::min<int64_t>(threads, sides.count);
     on_parts(parts, [&](int part) {
@@ -225,7 +229,8 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   }
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
   if (!block_diagonal) {
-    each_column([&](const T *x, T *y) { solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y); });
+    const int helpers = sides.count == 1 ? threads : 1;
+    each_column([&](const T *x, T *y) { solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, helpers); });
     return sparse_success;
   }
   on_parts(threads, [&](int part) {

@@ -28,6 +28,18 @@ inline sparse_status check_matrix(int32_t operation, const sparse_handle &a, con
   return sparse_success;
 }
 
+// Threads for one pass over a matrix, or for several: what the setting says, or as many as are worth it.
+inline int threads_for(const sparse_handle &a, const sparse_matrix_data &m, int64_t passes = 1) {
+  constexpr int64_t bytes_per_thread = 1 << 19; // below this a thread costs more than it saves
+  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
+  const int64_t n = lines(a.format, m);
+  if (n == 0) return 1;
+  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
+  const int64_t worth =
+      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
+  return int(std::clamp<int64_t>(worth * passes, 1, zelk_core_processors()));
+}
+
 // run(T{}) for the element type of a handle.
 template <class Run> sparse_status run_with_type(int32_t data_type, const Run &run) {
   switch (data_type) {
@@ -42,21 +54,6 @@ template <class Run> sparse_status run_with_type(int32_t data_type, const Run &r
   default:
     return sparse_internal_error;
   }
-}
-
-// Below this size a thread costs more than it saves.
-constexpr int64_t bytes_per_thread = 1 << 19;
-
-// The threads that are worth it for work that goes through a compressed matrix so many times.
-inline int threads_for(const sparse_handle &a, int64_t times = 1) {
-  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
-  const sparse_matrix_data &m = *a.data;
-  const int64_t n = lines(a.format, m);
-  if (n == 0) return 1;
-  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
-  const int64_t worth =
-      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth * times, 1, zelk_core_processors()));
 }
 
 // Refills a record whose matrix got new values. Operations with one handle may start at the same time: one of them does

@@ -5,7 +5,6 @@
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
-#include "core/team.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
@@ -30,7 +29,7 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
-  const int threads = threads_for(a);
+  const int threads = threads_for(a, *a.data);
   const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });

@@ -19,7 +19,7 @@ template <class T> static sparse_status solve_in_turn(int32_t operation, T alpha
   sparse_handle same = a;
   same.has_prepared_data_t = 1;
   same.lock = 0;
-  const int parts = std::min<int64_t>(threads_for(a, count), count);
+  const int parts = std::min<int64_t>(threads_for(a, *a.data, count), count);
   std::atomic<sparse_status> status = sparse_success;
   on_parts(parts, [&](int part) {
     for (int64_t c = part; c < count; c += parts) {

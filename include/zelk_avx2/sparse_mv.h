@@ -1,9 +1,9 @@
 /* Kernels of sparse products with a vector. One call works a range of rows, or of columns, or of elements; the core
  * library splits the product and calls them from its threads.
  *
- * Nothing is validated, and only block matrices allocate. x and y don't overlap. Names, widths and element types are as in sparse.h. An
- * index base that isn't said to count cancels out. A beta of 0 (-0, too; complex: both parts) means that the old y
- * isn't read, but for the kernels with beta in their name.
+ * Nothing is validated, and only block matrices allocate. x and y don't overlap. Names, widths and element types are as
+ * in sparse.h. An index base that isn't said to count cancels out. A beta of 0 (-0, too; complex: both parts) means
+ * that the old y isn't read, but for the kernels with beta in their name.
  */
 #ifndef ZELK_AVX2_SPARSE_MV_H
 #define ZELK_AVX2_SPARSE_MV_H

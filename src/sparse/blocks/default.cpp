@@ -7,30 +7,11 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Calls add(block, column) for the blocks of a row that count as a whole, and add_diagonal(block) for triangles. Ones
-// that no diagonal block has brought come last: add_ones().
-template <class T, class Add, class AddDiagonal, class AddOnes>
-static ZELK_INLINE void walk_row(const block_mv_job<T> &job, int64_t i, const Add &add, const AddDiagonal &add_diagonal,
-                                 const AddOnes &add_ones) {
-  bool lacks_ones = job.me.unit;
-  for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-    const int64_t column = job.a.column(p);
-    if (!job.uses(i, column)) continue;
-    job.a.prefetch_behind(job.a.block(p));
-    if (column != i || job.diagonal == diagonal_block::whole) {
-      add(job.a.block(p), column);
-    } else if (job.diagonal != diagonal_block::identity) {
-      add_diagonal(job.a.block(p));
-      lacks_ones = false;
-    }
-  }
-  if (lacks_ones) add_ones();
-}
-
 // Finishes the elements of its own rows.
 template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
-  const block_matrix<T> a = job.a;
-  const int64_t size = small ? small : a.size;
+  block_matrix<T> a = job.a;
+  if (small) a.size = small;
+  const int64_t size = a.size;
   void *const memory = allocate(size * sizeof(T));
   if (!memory) return sparse_alloc_failed;
   T *const sums = static_cast<T *>(memory);
@@ -45,7 +26,8 @@ template <int small, class T> static sparse_status gather_rows(const block_mv_jo
       row.take(sums);
     };
     walk_row(
-        job, i, [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
+        job, a, i,
+        [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
         [&](const T *block) { in_memory([&] { add_triangle<false>(job, block, own_x, sums); }); },
         [&] { in_memory([&] { add_vector(size, own_x, sums); }); });
     row.put(sums);
@@ -57,13 +39,14 @@ template <int small, class T> static sparse_status gather_rows(const block_mv_jo
 
 // Adds to the elements of y that belong to the blocks' columns.
 template <class Lines, int small, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
-  const block_matrix<T> a = job.a;
-  const int64_t size = small ? small : a.size;
+  block_matrix<T> a = job.a;
+  if (small) a.size = small;
+  const int64_t size = a.size;
   for (int64_t i = job.begin; i < job.end; ++i) {
     const T *const own_x = job.x + i * size;
     T *const own_y = job.y + i * size;
     walk_row(
-        job, i,
+        job, a, i,
         [&](const T *block, int64_t column) {
           block_sums<Lines, T, small> sums;
           sums.take(job.y + column * size);
@@ -78,6 +61,7 @@ template <class Lines, int small, class T> static sparse_status scatter_rows(con
 
 template <int small, class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
   if (job.me.form == mv_form::gather) return gather_rows<small>(job);
+  if (job.me.form == mv_form::mirror) return mirror_rows<small>(job);
   if (job.me.conj_spread) return scatter_rows<conjugated_lines, 0>(job);
   if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
     if (job.me.side != mv_side::whole) return scatter_rows<fused_lines, small>(job);
@@ -97,7 +81,6 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
     else
       return multiply_small_real(job);
   }
-  if (job.me.form == mv_form::mirror) return mirror_rows(job);
   switch (job.a.size) {
   case 1:
     return multiply_lines<1>(job);
@@ -107,6 +90,8 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
     return multiply_lines<5>(job);
   case 6:
     return multiply_lines<6>(job);
+  case 7:
+    return multiply_lines<7>(job);
   case 8:
     return multiply_lines<8>(job);
   default:

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "sparse/blocks/job.h"
+#include "storage/block_sums.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -78,47 +79,66 @@ static void add_diagonal_block(const T *block, int64_t size, bool lines_are_rows
   }
 }
 
-// Adds to the elements of its own rows, and to those that belong to the blocks' columns.
-template <class T> static sparse_status mirror_rows(const block_mv_job<T> &job) {
-  const block_matrix<T> a = job.a;
-  const mv_case me = job.me;
-  const bool lower = me.side == mv_side::lower, unit = job.diagonal == diagonal_block::triangle_with_ones;
-  // Below the diagonal a lower triangle counts as it is stored, an upper one as its mirror image.
-  const bool above = lower ? me.conj_spread : me.conj_own, below = lower ? me.conj_own : me.conj_spread;
-  const auto add_diagonal = std::is_same_v<T, double> ? add_diagonal_block<false, false, T>
-                            : above ? below ? add_diagonal_block<true, true, T> : add_diagonal_block<true, false, T>
-                            : below ? add_diagonal_block<false, true, T>
-                                    : add_diagonal_block<false, false, T>;
-  // Doubles of a Hermitian matrix take the short forms of plain dot products here, with 32-bit indices.
-  const bool plain_spread =
-      !me.conj_spread || (!wide_index && std::is_same_v<T, double> && !me.conj_own && a.size <= 6);
+// Only plain lines have sums in registers.
+template <class Lines, int small, class T> using mirrored_sums =
+    block_sums<Lines, T, std::is_same_v<Lines, plain_lines> ? small : 0>;
 
+// Blocks add to the elements of their row by `Own` lines, and to those of their column by `Mirror` lines.
+template <class Own, class Mirror, int small, class T>
+static sparse_status mirror_rows(const block_mv_job<T> &job, bool above, bool below) {
+  auto *add_diagonal = add_diagonal_block<false, false, T>;
+  if constexpr (!std::is_same_v<T, double>) {
+    if (above && below)
+      add_diagonal = add_diagonal_block<true, true, T>;
+    else if (above)
+      add_diagonal = add_diagonal_block<true, false, T>;
+    else if (below)
+      add_diagonal = add_diagonal_block<false, true, T>;
+  }
+  block_matrix<T> a = job.a;
+  if (small) a.size = small;
+  const int64_t size = a.size;
+  const bool lines_are_rows = (job.me.side == mv_side::lower) == a.column_major;
   for (int64_t i = job.begin; i < job.end; ++i) {
-    const T *const own_x = job.x + i * a.size;
-    T *const own_y = job.y + i * a.size;
-    bool has_diagonal = false;
-    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
-      const int64_t column = a.column(p);
-      if (!job.uses(i, column)) continue;
-      const T *const block = a.block(p), *const x = job.x + column * a.size;
-      T *const y = job.y + column * a.size;
-      if (column == i) {
-        add_diagonal(block, a.size, lower == a.column_major, unit, own_x, own_y);
-        has_diagonal = true;
-        continue;
-      }
-      if (me.conj_own)
-        a.template add_product<conjugated_single_lines>(false, block, x, own_y);
-      else
-        a.template add_product<plain_lines>(false, block, x, own_y);
-      if (plain_spread)
-        a.template add_product<plain_lines>(true, block, own_x, y);
-      else
-        a.template add_product<conjugated_lines>(true, block, own_x, y);
-    }
-    if (unit && !has_diagonal) add_vector(a.size, own_x, own_y);
+    const T *const own_x = job.x + i * size;
+    T *const own_y = job.y + i * size;
+    mirrored_sums<Own, small, T> row;
+    row.take(own_y);
+    const auto in_memory = [&](const auto &work) {
+      row.put(own_y);
+      work();
+      row.take(own_y);
+    };
+    walk_row(
+        job, a, i,
+        [&](const T *block, int64_t column) {
+          row.add(!a.column_major, size, block, job.x + column * size);
+          mirrored_sums<Mirror, small, T> sums;
+          sums.take(job.y + column * size);
+          sums.add(a.column_major, size, block, own_x);
+          sums.put(job.y + column * size);
+        },
+        [&](const T *block) {
+          in_memory([&] { add_diagonal(block, size, lines_are_rows, job.me.unit, own_x, own_y); });
+        },
+        [&] { in_memory([&] { add_vector(size, own_x, own_y); }); });
+    row.put(own_y);
   }
   return sparse_success;
+}
+
+template <int small, class T> static sparse_status mirror_rows(const block_mv_job<T> &job) {
+  const mv_case me = job.me;
+  // Below the diagonal a lower triangle counts as it is stored, an upper one as its mirror image.
+  const bool lower = me.side == mv_side::lower;
+  const bool above = lower ? me.conj_spread : me.conj_own, below = lower ? me.conj_own : me.conj_spread;
+  if (me.conj_own && me.conj_spread)
+    return mirror_rows<conjugated_single_lines, conjugated_lines, 0>(job, above, below);
+  if (me.conj_own) return mirror_rows<conjugated_single_lines, plain_lines, small>(job, above, below);
+  // Doubles of a Hermitian matrix take the short forms of plain dot products here, with 32-bit indices.
+  const bool short_forms = !wide_index && std::is_same_v<T, double> && job.a.size <= 6;
+  if (me.conj_spread && !short_forms) return mirror_rows<plain_lines, conjugated_lines, small>(job, above, below);
+  return mirror_rows<plain_lines, plain_lines, small>(job, above, below);
 }
 
 } // namespace zelk::ZELK_WIDTH

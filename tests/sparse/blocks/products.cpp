@@ -216,6 +216,21 @@ TEST(sparse_blocks, change_all_of_y_or_nothing_when_memory_is_short) {
   zelk_core_set_threads(0);
 }
 
+// Two blocks of one place count both, with the ones that stand for their diagonals.
+TEST(sparse_blocks, add_ones_with_every_diagonal_block) {
+  const guarded<index_t> starts({0, 2, 2}), columns({0, 0, 0});
+  std::vector<double> blocks(32);
+  blocks[4] = 5, blocks[16 + 4] = 7; // row 1, column 0
+  const guarded<double> values(blocks), x({1, 10, 100, 1000});
+  for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+    guarded<double> y({0, 0, 0, 0});
+    mv_kernels<double>::by_blocks(0, 1, 0, starts, starts + 1, columns, values, 1, 0, x, y, operation,
+                                  {sparse_triangular, sparse_lower, sparse_unit}, 0, 4);
+    const bool transposed = operation == sparse_transposed;
+    EXPECT_EQ(y.values(), (std::vector<double>{transposed ? 122. : 2., transposed ? 20. : 32., 200, 2000}));
+  }
+}
+
 TEST(sparse_blocks, leave_y_alone_without_memory_or_for_unknown_types) {
   const auto a = sparse_numbers<double>(24, 24, 5);
   const std::vector<double> x(24, 1), old(24, 7);

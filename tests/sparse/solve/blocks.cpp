@@ -145,8 +145,10 @@ TEST(sparse_blocks_solve, follow_the_matrix) {
         ZELK_SPARSE(set_sm_hint)
         (stored.handle, sparse_transposed, descr, row_wise ? sparse_row_major : sparse_column_major, 3, 1);
         ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
-        EXPECT_EQ(stored.handle->applied.sv != nullptr, how.format == sparse_bsr && !how.reversed);
-        EXPECT_EQ(stored.handle->applied.sm != nullptr, how.format == sparse_bsr);
+        if (how.format == sparse_bsr) {
+          EXPECT_EQ(stored.handle->applied.sv != nullptr, !how.reversed);
+          EXPECT_NE(stored.handle->applied.sm, nullptr);
+        }
         check(stored.handle, s, "prepared");
 
         // An element of a diagonal block, one that the solve takes if there is any.
@@ -218,6 +220,43 @@ TEST(sparse_blocks_solve, report_what_is_missing) {
       }
     }
   }
+}
+
+// Rows that need one far away: threads share them.
+TEST(sparse_blocks_solve, do_not_depend_on_threads) {
+  constexpr index_t rows = 3900, distance = 1300, n = 2 * rows, columns = 3;
+  std::vector<index_t> starts = {0}, indices;
+  for (index_t i = 0; i < rows; ++i) {
+    for (const index_t column : {i - distance, i, i + distance}) {
+      if (column >= 0 && column < rows) indices.push_back(column);
+    }
+    starts.push_back(indices.size());
+  }
+  std::vector<double> values = rough_numbers<double>(4 * indices.size(), 3), x = rough_numbers<double>(columns * n, 4);
+  sparse_handle *handle = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(d_create_bsr)(&handle, 0, sparse_row_major, rows, rows, 2, starts.data(), &starts[1],
+                                      indices.data(), values.data()),
+            sparse_success);
+  const double one = 1;
+  for (const sparse_descr &descr : types_of(sparse_bsr)) {
+    ZELK_SPARSE(set_sv_hint)(handle, sparse_as_is, descr, 100);
+    ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+    std::vector<double> alone(n), all(columns * n);
+    for (const int threads : {1, 2, 8}) {
+      zelk_core_set_threads(threads);
+      std::vector<double> y(n), several(columns * n);
+      EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, descr, x.data(), y.data()), sparse_success);
+      EXPECT_EQ(ZELK_CORE_SPARSE_TRSM(sparse_as_is, &one, handle, descr, sparse_row_major, x.data(), columns, columns,
+                                      several.data(), columns),
+                sparse_success);
+      if (threads == 1) alone = y, all = several;
+      EXPECT_TRUE(same_bits(y, alone)) << threads;
+      EXPECT_TRUE(same_bits(several, all)) << threads;
+    }
+  }
+  EXPECT_TRUE(handle->data->opt->solve->lower.order && handle->data->opt->solve->upper.order);
+  zelk_core_set_threads(0);
+  ZELK_SPARSE(destroy)(handle);
 }
 
 // Of several diagonal blocks the last one counts, prepared or not.
