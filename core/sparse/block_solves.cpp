@@ -1,7 +1,6 @@
 // Solves with a handle's matrix of square blocks: a block row a call, or whole where it isn't prepared.
 #include "core/sparse/block_solves.h"
 
-#include <atomic>
 #include <cstring>
 #include <memory>
 
@@ -80,11 +79,6 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
   return sparse_success;
 }
 
-// Rows that threads take at a time: as much work as with single numbers.
-static int64_t rows_of_piece_for(const sparse_matrix_data &m) {
-  return std::max<int64_t>(rows_of_piece / int64_t(entry_values(m)), 8);
-}
-
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
   const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
@@ -97,7 +91,8 @@ sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   const bool lower = (hint.descr.fill == sparse_lower) == (hint.operation == sparse_as_is);
   index_t *&order = (lower ? m->opt->solve->lower : m->opt->solve->upper).order;
   if (!order) order = order_by_level(*m, lower);
-  if (order && row_order(order).rows_of_a_level() < 8 * rows_of_piece_for(*m)) release(order);
+  constexpr int64_t rows_to_share = 8 * rows_of_piece;
+  if (order && row_order(order).rows_of_a_level() < rows_to_share) release(order);
   return sparse_success;
 }
 
@@ -178,10 +173,9 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
   const index_t *const levels = (lower ? m.opt->solve->lower : m.opt->solve->upper).order;
   if (levels && threads > 1) {
     const row_order order(levels);
-    const auto solve_rows = [&](int64_t, int64_t begin, int64_t end) {
+    return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
       for (int64_t k = begin; k < end; ++k) solve_row(order.rows, k);
-    };
-    return on_levels(order, threads, solve_rows, rows_of_piece_for(m));
+    });
   }
   for (index_t k = 0; k < m.rows; ++k) {
     const index_t i = lower ? k : m.rows - 1 - k;
@@ -199,25 +193,19 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   }
   const sparse_matrix_data *m = transposed ? a.data_t : a.data;
   const int threads = threads_for(a, *m, sides.count);
-  const auto each_column = [&](const auto &solve) {
-    const int parts = std::min<int64_t>(threads, sides.count);
-    on_parts(parts, [&](int part) {
-      for (int64_t c = part; c < sides.count; c += parts) solve(sides.x + c * sides.ld, sides.y + c * sides.ld);
-    });
+  const auto on_columns = [&](const auto &solve) {
+    return each_column(sides.count, threads,
+                       [&](int64_t c) { return solve(sides.x + c * sides.ld, sides.y + c * sides.ld); });
   };
 
   const bool ready = is_ready(*m, whole_blocks);
   if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
     // Factors aren't needed, or only once.
     const char triangle = block_diagonal ? 'D' : lower ? 'L' : 'U';
-    std::atomic<sparse_status> status = sparse_success;
-    each_column([&](const T *x, T *y) {
-      const sparse_status answer =
-          kernels::whole(m->rows, m->block_size, m->block_col_major, alpha, static_cast<const T *>(m->values),
-                         m->col_indx, m->rows_start, m->rows_end, x, y, descr.diag, m->base, triangle);
-      if (answer != sparse_success) status = answer;
+    return on_columns([&](const T *x, T *y) {
+      return kernels::whole(m->rows, m->block_size, m->block_col_major, alpha, static_cast<const T *>(m->values),
+                            m->col_indx, m->rows_start, m->rows_end, x, y, descr.diag, m->base, triangle);
     });
-    return status;
   }
 
   matrix_pointer copy;
@@ -229,9 +217,10 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   }
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
   if (!block_diagonal) {
-    const int helpers = sides.count == 1 ? threads : 1;
-    each_column([&](const T *x, T *y) { solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, helpers); });
-    return sparse_success;
+    return on_columns([&](const T *x, T *y) {
+      solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, sides.count == 1 ? threads : 1);
+      return sparse_success;
+    });
   }
   on_parts(threads, [&](int part) {
     const index_t end = int64_t(m->rows) * (part + 1) / threads;

@@ -18,6 +18,20 @@ inline sparse_status check_solve(int32_t operation, const sparse_handle &a, cons
   return known ? sparse_success : sparse_not_supported;
 }
 
+// Calls solve(c) for every column c, on up to so many threads, and tells of a failure. A single column leaves the
+// threads to whoever solves for it.
+template <class Solve> sparse_status each_column(int64_t count, int threads, const Solve &solve) {
+  if (count == 1) return solve(0);
+  const int parts = std::min<int64_t>(threads, count);
+  std::atomic<sparse_status> status = sparse_success;
+  on_parts(parts, [&](int part) {
+    for (int64_t c = part; c < count; c += parts) {
+      if (const sparse_status answer = solve(c)) status = answer;
+    }
+  });
+  return status;
+}
+
 // Right-hand sides and solutions. They lie alike: by columns or by rows, which are `ld` elements apart.
 template <class T> struct right_sides {
   int32_t layout;

@@ -28,12 +28,11 @@ index_t *order_by_level(const sparse_matrix_data &m, bool lower);
 constexpr int64_t rows_of_piece = 512;
 
 // Runs work(slice, begin, end) on up to `threads` threads until all rows are done, level after level. The rows from
-// `begin` on are whole slices of 8, but for the last one of a level. The size of a piece suits rows of single numbers.
+// `begin` on are whole slices of 8, but for the last one of a level.
 //
 // Nobody takes a piece before it can be done. So a thread that waits for a processor holds up the others only in the
 // middle of a piece, and a busy machine costs little.
-template <class Work>
-void on_levels(const row_order &order, int threads, const Work &work, int64_t piece_rows = rows_of_piece) {
+template <class Work> void on_levels(const row_order &order, int threads, const Work &work) {
   struct alignas(64) counter {
     std::atomic<int64_t> pieces = 0;
   } taken, done;
@@ -50,9 +49,9 @@ void on_levels(const row_order &order, int threads, const Work &work, int64_t pi
     }
     return false;
   };
-  const auto is_small = [&](int64_t level) { return order.first[level + 1] - order.first[level] < 2 * piece_rows; };
+  const auto is_small = [&](int64_t level) { return order.first[level + 1] - order.first[level] < 2 * rows_of_piece; };
 
-  on_team(std::min<int64_t>(threads, order.rows_of_a_level() / piece_rows), [&](int, int) {
+  on_team(std::min<int64_t>(threads, order.rows_of_a_level() / rows_of_piece), [&](int, int) {
     int64_t piece = 0, slice = 0;
     for (int64_t level = 0; level < order.levels;) {
       const int64_t needed = piece;
@@ -67,8 +66,8 @@ void on_levels(const row_order &order, int threads, const Work &work, int64_t pi
         continue;
       }
       const int64_t end = order.first[level + 1];
-      for (int64_t begin = order.first[level]; begin < end; begin += piece_rows) {
-        const int64_t stop = std::min(begin + piece_rows, end);
+      for (int64_t begin = order.first[level]; begin < end; begin += rows_of_piece) {
+        const int64_t stop = std::min(begin + rows_of_piece, end);
         if (take(piece++, needed)) {
           work(slice, begin, stop);
           done.pieces.fetch_add(1, std::memory_order_release);

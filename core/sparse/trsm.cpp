@@ -1,8 +1,5 @@
 // Solves with a handle's matrix for many right-hand sides.
-#include <atomic>
-
 #include "core/sparse/block_solves.h"
-#include "core/team.h"
 #include "dense/copies.h"
 #include "frame/work.h"
 #include "rounding/products.h"
@@ -19,16 +16,10 @@ template <class T> static sparse_status solve_in_turn(int32_t operation, T alpha
   sparse_handle same = a;
   same.has_prepared_data_t = 1;
   same.lock = 0;
-  const int parts = std::min<int64_t>(threads_for(a, *a.data, count), count);
-  std::atomic<sparse_status> status = sparse_success;
-  on_parts(parts, [&](int part) {
-    for (int64_t c = part; c < count; c += parts) {
-      T *const column = x + c * a.rows;
-      const sparse_status answer = ZELK_CORE_SPARSE_TRSV(operation, &alpha, &same, descr, column, column);
-      if (answer != sparse_success) status = answer;
-    }
+  return each_column(count, threads_for(a, *a.data, count), [&](int64_t c) {
+    T *const column = x + c * a.rows;
+    return ZELK_CORE_SPARSE_TRSV(operation, &alpha, &same, descr, column, column);
   });
-  return status;
 }
 
 // Through columns of its own, so that y changes only when all are solved.

@@ -224,7 +224,7 @@ TEST(sparse_blocks_solve, report_what_is_missing) {
 
 // Rows that need one far away: threads share them.
 TEST(sparse_blocks_solve, do_not_depend_on_threads) {
-  constexpr index_t rows = 3900, distance = 1300, n = 2 * rows, columns = 3;
+  constexpr index_t rows = 8400, distance = 4200, n = 2 * rows, columns = 3;
   std::vector<index_t> starts = {0}, indices;
   for (index_t i = 0; i < rows; ++i) {
     for (const index_t column : {i - distance, i, i + distance}) {
