@@ -14,10 +14,10 @@ namespace zelk::ZELK_WIDTH {
 
 // An order as it lies in one array of indices: the number of levels, where each begins, the number of rows, and the
 // rows themselves.
-struct row_order {
+struct level_order {
   int64_t levels;
   const index_t *first, *rows;
-  explicit row_order(const index_t *array) : levels(array[0]), first(array + 1), rows(first + levels + 1) {}
+  explicit level_order(const index_t *array) : levels(array[0]), first(array + 1), rows(first + levels + 1) {}
   int64_t rows_of_a_level() const { return first[levels] / levels; }
 };
 
@@ -32,7 +32,7 @@ constexpr int64_t rows_of_piece = 512;
 //
 // Nobody takes a piece before it can be done. So a thread that waits for a processor holds up the others only in the
 // middle of a piece, and a busy machine costs little.
-template <class Work> void on_levels(const row_order &order, int threads, const Work &work) {
+template <class Work> void on_levels(const level_order &order, int threads, const Work &work) {
   struct alignas(64) counter {
     std::atomic<int64_t> pieces = 0;
   } taken, done;

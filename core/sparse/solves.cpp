@@ -120,7 +120,7 @@ template <class T> static sparse_status solve_in_slices(const linear_system<T> &
     for (int64_t k = begin; k < end; ++k) store_solution(s, rows ? rows[k] : k, solution[k]);
   };
   if (triangle.order) {
-    const row_order order(triangle.order);
+    const level_order order(triangle.order);
     on_levels(order, s.threads,
               [&](int64_t slice, int64_t begin, int64_t end) { solve_rows(order.rows, slice, begin, end); });
   } else {

@@ -30,7 +30,7 @@ struct triangle_rows {
       }
       return;
     }
-    const row_order levels(order);
+    const level_order levels(order);
     for (int64_t level = 0, i = 0; level < levels.levels; ++level) {
       const int64_t end = levels.first[level + 1];
       for (int64_t begin = levels.first[level]; begin < end; begin += height)
@@ -40,7 +40,7 @@ struct triangle_rows {
   // Calls work(row, column, position) for the entries of some rows.
   template <class Work> void each_entry(int64_t begin, int64_t end, const Work &work) const {
     for (int64_t row = begin; row < end; ++row) {
-      const int64_t i = order ? int64_t(row_order(order).rows[row]) : row;
+      const int64_t i = order ? int64_t(level_order(order).rows[row]) : row;
       for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
         const int64_t column = int64_t(m.col_indx[p]) - m.base;
         if (lower ? column < i : column > i) work(row, places ? int64_t(places[column]) : column, p);
@@ -99,7 +99,7 @@ template <class T> static void fill_values(const triangle_rows &rows, sparse_tri
     inner += needs.inner_values();
   });
   if (!t.order) return;
-  const row_order order(t.order);
+  const level_order order(t.order);
   for (int64_t k = 0; k < rows.m.rows; ++k)
     static_cast<T *>(t.inverse)[k] = static_cast<const T *>(rows.m.side->diag->inverse)[order.rows[k]];
 }
@@ -122,7 +122,7 @@ static index_t *allocate_indices(int64_t count) {
 
 // Whether sorting the rows by level pays. Where levels are wide, threads share them. Else it helps matrices of which
 // most rows wait for the one just before, as long as the caches bear with vectors that are read and written all over.
-static bool suits_levels(size_t element_size, const triangle_rows &rows, const row_order &order) {
+static bool suits_levels(size_t element_size, const triangle_rows &rows, const level_order &order) {
   constexpr int64_t rows_to_share = 8 * rows_of_piece, rows_to_fill_slices = 32, bytes_in_caches = 16 << 20;
   if (order.rows_of_a_level() >= rows_to_share) return true;
   int64_t entries = 0, neighbours = 0;
@@ -138,7 +138,7 @@ static bool suits_levels(size_t element_size, const triangle_rows &rows, const r
 static bool choose_order(size_t element_size, const sparse_matrix_data &m, bool lower, sparse_triangle &t) {
   t.order = order_by_level(m, lower);
   if (!t.order) return false;
-  const row_order order(t.order);
+  const level_order order(t.order);
   if (!suits_levels(element_size, {m, lower, nullptr, nullptr}, order)) {
     release(t.order);
     return true;
