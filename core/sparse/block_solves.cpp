@@ -1,12 +1,11 @@
 // Solves with a handle's matrix of square blocks: a block row a call, or whole where it isn't prepared.
 #include "core/sparse/block_solves.h"
 
-#include <cstring>
 #include <memory>
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/levels.h"
-#include "core/sparse/solve_data.h"
+#include "core/sparse/split_rows.h"
 #include "sparse/solve/blocks.h"
 #include "sparse/solve/diagonal.h"
 
@@ -18,10 +17,6 @@ namespace zelk::ZELK_WIDTH {
 // reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
 // are the latest. For triangles that several threads can share it has an order of their rows.
 
-static bool has_diagonal_block(const sparse_matrix_data &m, index_t i, index_t position) {
-  return position < m.rows_end[i] - m.base && m.col_indx[position] - m.base == i;
-}
-
 static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
   return whole_blocks ? m.side->diag->factors : m.side->diag->inverse;
@@ -32,9 +27,9 @@ template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
   const sparse_diag_data &diag = *m.side->diag;
   const int64_t size = m.block_size, area = size * size;
   for (int64_t i = 0; i < m.rows; ++i) {
-    const int64_t position = m.side->indices->diagonal[i];
+    const index_t *const diagonal = m.side->indices->diagonal;
     const unaligned<T> *const block =
-        has_diagonal_block(m, i, position) ? anywhere(static_cast<const T *>(m.values)) + position * area : nullptr;
+        has_diagonal(m, diagonal, i) ? anywhere(static_cast<const T *>(m.values)) + diagonal[i] * area : nullptr;
     if (T *inverse = static_cast<T *>(diag.inverse); inverse && block) {
       for (int64_t r = 0; r < size; ++r) inverse[i * size + r] = diagonal_inverse(T(block[r * (size + 1)]));
     }
@@ -66,10 +61,9 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
   const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
   if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
   index_t *const diagonal = m.side->indices->diagonal;
-  if (!find_diagonal(m.rows, m.base, m.rows_start, m.rows_end, m.col_indx, diagonal)) return sparse_not_supported;
+  if (!find_diagonal(m, diagonal)) return sparse_not_supported;
   if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
-  m.opt->solve->has_diagonal = 1;
-  for (index_t i = 0; i < m.rows; ++i) m.opt->solve->has_diagonal &= has_diagonal_block(m, i, diagonal[i]);
+  m.opt->solve->has_diagonal = has_diagonal(m, diagonal);
   // The values come last: with them it is ready.
   const bool provided = whole_blocks
                             ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
@@ -92,7 +86,7 @@ sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   index_t *&order = (lower ? m->opt->solve->lower : m->opt->solve->upper).order;
   if (!order) order = order_by_level(*m, lower);
   constexpr int64_t rows_to_share = 8 * rows_of_piece;
-  if (order && row_order(order).rows_of_a_level() < rows_to_share) release(order);
+  if (order && level_order(order).rows_of_a_level() < rows_to_share) release(order);
   return sparse_success;
 }
 
@@ -103,45 +97,11 @@ struct free_matrix {
 };
 using matrix_pointer = std::unique_ptr<sparse_matrix_data, free_matrix>;
 
-// Copies the blocks of each row in an order that can be split. Of several on the diagonal the last one stays. What was
-// allocated when it fails belongs to the copy.
-static sparse_status copy_in_order(const sparse_matrix_data &m, size_t block_bytes, sparse_matrix_data &copy) {
-  const int64_t count = stored_entries(m.rows, m.rows_start, m.rows_end);
-  if (count < 0) return sparse_not_supported;
-  copy.base = 0;
-  copy.owned = 1;
-  copy.shared = 0;
-  copy.rows_start = static_cast<index_t *>(allocate((size_t(m.rows) + 1) * sizeof(index_t)));
-  copy.rows_end = copy.rows_start ? copy.rows_start + 1 : nullptr;
-  copy.col_indx = static_cast<index_t *>(allocate(count * sizeof(index_t)));
-  copy.values = allocate(count * block_bytes);
-  if (!copy.rows_start || !copy.col_indx || !copy.values) return sparse_alloc_failed;
-  index_t at = 0;
-  const auto add = [&](index_t p) {
-    copy.col_indx[at] = m.col_indx[p] - m.base;
-    std::memcpy(static_cast<char *>(copy.values) + at++ * block_bytes,
-                static_cast<const char *>(m.values) + p * block_bytes, block_bytes);
-  };
-  for (index_t i = 0; i < m.rows; ++i) {
-    const index_t begin = m.rows_start[i] - m.base, end = m.rows_end[i] - m.base, own = i + m.base;
-    index_t diagonal = -1;
-    copy.rows_start[i] = at;
-    for (index_t p = begin; p < end; ++p) {
-      if (m.col_indx[p] < own) add(p);
-      if (m.col_indx[p] == own) diagonal = p;
-    }
-    if (diagonal >= 0) add(diagonal);
-    for (index_t p = begin; p < end; ++p) {
-      if (m.col_indx[p] > own) add(p);
-    }
-  }
-  copy.rows_start[m.rows] = at;
-  return sparse_success;
-}
-
-// Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place.
-static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
-                                     matrix_pointer &copy) {
+// Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place;
+// of several on the diagonal the last one counts.
+template <class T> static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m,
+                                                        bool whole_blocks, matrix_pointer &copy,
+                                                        sorted_copy<T> &sorted) {
   copy.reset(alloc_matrix_data(false));
   if (!copy) return sparse_alloc_failed;
   sparse_matrix_data same = m;
@@ -152,7 +112,7 @@ static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data
   *copy = same;
   const sparse_status status = make_ready(data_type, *copy, whole_blocks);
   if (status != sparse_not_supported) return status;
-  if (const sparse_status answer = copy_in_order(m, entry_values(m) * element_size(data_type), *copy)) return answer;
+  if (const sparse_status answer = sorted.make(*copy, true)) return answer;
   return make_ready(data_type, *copy, whole_blocks);
 }
 
@@ -166,13 +126,13 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
   const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const diagonal = m.side->indices->diagonal;
   const auto solve_row = [&](const index_t *rows, index_t k) {
     // A triangle that isn't stored is the identity.
-    const bool identity = unit && !has_diagonal_block(m, rows[k], diagonal[rows[k]]);
+    const bool identity = unit && !has_diagonal(m, diagonal, rows[k]);
     kernel(unit, k, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
            diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
   };
   const index_t *const levels = (lower ? m.opt->solve->lower : m.opt->solve->upper).order;
   if (levels && threads > 1) {
-    const row_order order(levels);
+    const level_order order(levels);
     return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
       for (int64_t k = begin; k < end; ++k) solve_row(order.rows, k);
     });
@@ -208,11 +168,12 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
     });
   }
 
+  sorted_copy<T> sorted;
   matrix_pointer copy;
   if (ready) {
     refresh(*m->opt->solve, [&] { fill_diagonal<T>(*m); });
   } else {
-    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy)) return status;
+    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy, sorted)) return status;
     m = copy.get();
   }
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
