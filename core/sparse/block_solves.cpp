@@ -22,26 +22,34 @@ static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
   return whole_blocks ? m.side->diag->factors : m.side->diag->inverse;
 }
 
-// Takes the diagonal blocks' values anew. A block that isn't stored has the identity's factors.
-template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
+// Takes the values of diagonal block i anew. One that isn't stored has the identity's factors.
+template <class T> static void fill_diagonal(const sparse_matrix_data &m, int64_t i) {
   const sparse_diag_data &diag = *m.side->diag;
+  const index_t *const diagonal = m.side->indices->diagonal;
   const int64_t size = m.block_size, area = size * size;
-  for (int64_t i = 0; i < m.rows; ++i) {
-    const index_t *const diagonal = m.side->indices->diagonal;
-    const unaligned<T> *const block =
-        has_diagonal(m, diagonal, i) ? anywhere(static_cast<const T *>(m.values)) + diagonal[i] * area : nullptr;
-    if (T *inverse = static_cast<T *>(diag.inverse); inverse && block) {
-      for (int64_t r = 0; r < size; ++r) inverse[i * size + r] = diagonal_inverse(T(block[r * (size + 1)]));
-    }
-    if (!diag.factors) continue;
-    T *const factors = static_cast<T *>(diag.factors) + i * area;
-    for (int64_t r = 0; r < size; ++r) {
-      for (int64_t c = 0; c < size; ++c)
-        factors[c * size + r] = block ? T(block[m.block_col_major ? c * size + r : r * size + c]) : number<T>(r == c);
-    }
-    int64_t info = 0;
-    block_solve_kernels<T>::factor(&size, &size, factors, &size, diag.pivots + i * size, &info);
+  const unaligned<T> *const block =
+      has_diagonal(m, diagonal, i) ? anywhere(static_cast<const T *>(m.values)) + diagonal[i] * area : nullptr;
+  if (T *inverse = static_cast<T *>(diag.inverse); inverse && block) {
+    for (int64_t r = 0; r < size; ++r) inverse[i * size + r] = diagonal_inverse(T(block[r * (size + 1)]));
   }
+  if (!diag.factors) return;
+  T *const factors = static_cast<T *>(diag.factors) + i * area;
+  for (int64_t r = 0; r < size; ++r) {
+    for (int64_t c = 0; c < size; ++c)
+      factors[c * size + r] = block ? T(block[m.block_col_major ? c * size + r : r * size + c]) : number<T>(r == c);
+  }
+  int64_t info = 0;
+  block_solve_kernels<T>::factor(&size, &size, factors, &size, diag.pivots + i * size, &info);
+}
+
+// The same for all blocks, on as many threads as are worth it.
+template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
+  const int64_t steps = m.rows * int64_t(entry_values(m)) * (m.side->diag->factors ? m.block_size : 1);
+  const int parts = std::clamp<int64_t>(steps >> 18, 1, zelk_core_processors());
+  on_parts(parts, [&](int part) {
+    const int64_t end = int64_t(m.rows) * (part + 1) / parts;
+    for (int64_t i = int64_t(m.rows) * part / parts; i < end; ++i) fill_diagonal<T>(m, i);
+  });
 }
 
 static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
