@@ -181,20 +181,31 @@ template <class T> static void solve_factored_rows(int64_t row, int64_t size, in
 
 // ---- the kernels ----
 
+// Asks for what will be read soon. Always inline: the compiler drops calls that do nothing else.
+template <class T> ZELK_INLINE void fetch(const T *p, int64_t count) {
+  const int64_t bytes = std::min<int64_t>(count * sizeof(T), 4096);
+  for (int64_t byte = 0; byte < bytes; byte += 64) _mm_prefetch(reinterpret_cast<const char *>(p) + byte, _MM_HINT_T0);
+}
+
 template <bool lower, class T> static void solve_row(const block_matrix<T> &a, int64_t i, int64_t diagonal, bool unit,
                                                      T alpha, const T *x, T *y, const void *side, int32_t type,
                                                      bool lu_trans) {
   const bool is_stored = lower || (diagonal < a.end(i) && a.column(diagonal) == i);
-  if (lower)
-    reduce_row(a, i, a.begin(i), diagonal, alpha, x, y);
-  else
-    reduce_row(a, i, diagonal + is_stored, a.end(i), alpha, x, y);
+  const int64_t begin = lower ? a.begin(i) : diagonal + is_stored, end = lower ? diagonal : a.end(i);
+  const int64_t count = end - begin, area = a.size * a.size;
   T *const to = y + i * a.size;
-  if (type != sparse_block_triangular && type != sparse_block_diagonal)
-    solve_triangle<lower>(a, a.block(diagonal),
-                          unit ? nullptr : static_cast<const T *>(diagonal_of(side).inverse) + i * a.size, to);
-  else if (!unit)
-    solve_factored(a.column_major == lu_trans ? 'T' : 'N', i, a.size, 1, side, to, a.size);
+  reduce_row(a, i, begin, end, alpha, x, y);
+  if (type != sparse_block_triangular && type != sparse_block_diagonal) {
+    const T *const inverse = static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
+    return solve_triangle<lower>(a, a.block(diagonal), unit ? nullptr : inverse, to);
+  }
+  if (unit) return;
+  // Solving with a large block takes so long that the next row's data wouldn't be on its way behind it.
+  if (area * sizeof(T) >= 512) {
+    fetch(a.block(lower ? diagonal + 1 : diagonal - count), count * area);
+    fetch(static_cast<const T *>(diagonal_of(side).factors) + (lower ? i + 1 : i - 1) * area, area);
+  }
+  solve_factored(a.column_major == lu_trans ? 'T' : 'N', i, a.size, 1, side, to, a.size);
 }
 
 template <class T> static void solve_columns(int64_t row, int64_t ld_blocks, int64_t size, int32_t layout,
