@@ -6,7 +6,7 @@ namespace zelk::ZELK_WIDTH {
 
 index_t *order_by_level(const sparse_matrix_data &m, bool lower) {
   const int64_t n = m.rows;
-  index_t *const levels = allocate_array<index_t>(n), count = 0;
+  index_t *levels = allocate_array<index_t>(n), count = 0;
   if (!levels) return nullptr;
   for (int64_t k = 0; k < n; ++k) {
     const int64_t i = lower ? k : n - 1 - k;
@@ -29,7 +29,7 @@ index_t *order_by_level(const sparse_matrix_data &m, bool lower) {
     std::memmove(first + 1, first, count * sizeof(index_t)); // every level has moved on to the next one's place
     first[0] = 0;
   }
-  zelk_serv_free(levels);
+  release(levels);
   return order;
 }
 

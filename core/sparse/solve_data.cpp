@@ -98,13 +98,10 @@ static bool add_positions(sparse_matrix_data &m) {
   sparse_index_buffers *const indices = m.side->indices;
   if (!indices) return false;
   if (indices->rows) return true;
-  auto *const diagonal = static_cast<index_t *>(allocate(m.rows * sizeof(index_t))), *const rows =
-                                                                                         static_cast<index_t *>(
-                                                                                             allocate(m.rows *
-                                                                                                      sizeof(index_t)));
+  index_t *diagonal = allocate_array<index_t>(m.rows), *rows = allocate_array<index_t>(m.rows);
   if (!diagonal || !rows || !find_diagonal(m, diagonal)) {
-    if (diagonal) zelk_serv_free(diagonal);
-    if (rows) zelk_serv_free(rows);
+    release(diagonal);
+    release(rows);
     return false;
   }
   std::iota(rows, rows + m.rows, 0);
