@@ -61,9 +61,9 @@ static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
 
 static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
 
-// Makes a matrix ready that has its records. Blocks out of place aren't supported.
+// Makes a matrix ready. Blocks out of place aren't supported.
 static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks) {
-  if (!m.side || !m.side->diag || !m.side->indices || !m.opt) return sparse_alloc_failed;
+  if (!complete_records(m, false) || !m.side->diag || !m.side->indices) return sparse_alloc_failed;
   sparse_diag_data &diag = *m.side->diag;
   void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
   const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
@@ -81,12 +81,27 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
   return sparse_success;
 }
 
+// The same for a copy with the blocks in place, which may be there already. Of several on the diagonal the last one
+// counts.
+static sparse_status make_sorted_ready(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+                                       matrix_pointer &sorted) {
+  const sparse_status status =
+      sorted ? sparse_success : run_with_type(data_type, [&]<class T>(T) { return copy_sorted<T>(m, true, sorted); });
+  return status ? status : make_ready(data_type, *sorted, whole_blocks);
+}
+
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
   const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
   if (!may_copy || !m || m->rows == 0 || lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
     return sparse_success;
-  const sparse_status status = make_ready(handle.data_type, *m, hint.descr.type != sparse_triangular);
+  const bool whole_blocks = hint.descr.type != sparse_triangular;
+  sparse_status status = make_ready(handle.data_type, *m, whole_blocks);
+  if (status == sparse_not_supported && m == handle.data) {
+    matrix_pointer sorted(std::exchange(handle.data_aux[0], nullptr));
+    status = make_sorted_ready(handle.data_type, *m, whole_blocks, sorted);
+    if (status == sparse_success) m = handle.data_aux[0] = sorted.release();
+  }
   if (status != sparse_success) return status == sparse_not_supported ? sparse_success : status;
   hint.result = m->opt->solve;
   if (hint.descr.type == sparse_block_diagonal) return sparse_success;
@@ -100,26 +115,16 @@ sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
 
 // ---- a matrix that isn't prepared ----
 
-struct free_matrix {
-  void operator()(sparse_matrix_data *m) const { free_matrix_data(m); }
-};
-using matrix_pointer = std::unique_ptr<sparse_matrix_data, free_matrix>;
-
-// Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place;
-// of several on the diagonal the last one counts.
-template <class T> static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m,
-                                                        bool whole_blocks, matrix_pointer &copy,
-                                                        sorted_copy<T> &sorted) {
-  copy.reset(alloc_matrix_data(false));
+// Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place.
+static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+                                     matrix_pointer &copy) {
+  copy.reset(allocate_record<sparse_matrix_data>());
   if (!copy) return sparse_alloc_failed;
-  sparse_matrix_data same = arrays_of(m, m.values);
-  same.side = copy->side;
-  same.opt = copy->opt;
-  *copy = same;
+  *copy = arrays_of(m, m.values);
   const sparse_status status = make_ready(data_type, *copy, whole_blocks);
   if (status != sparse_not_supported) return status;
-  if (const sparse_status answer = sorted.make(*copy, true)) return answer;
-  return make_ready(data_type, *copy, whole_blocks);
+  copy.reset();
+  return make_sorted_ready(data_type, m, whole_blocks, copy);
 }
 
 // ---- solves ----
@@ -164,6 +169,8 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
                        [&](int64_t c) { return solve(sides.x + c * sides.ld, sides.y + c * sides.ld); });
   };
 
+  sparse_matrix_data *const sorted = transposed ? nullptr : a.data_aux[0];
+  if (sorted && is_ready(*sorted, whole_blocks)) m = sorted;
   const bool ready = is_ready(*m, whole_blocks);
   if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
     // Factors aren't needed, or only once.
@@ -174,12 +181,14 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
     });
   }
 
-  sorted_copy<T> sorted;
   matrix_pointer copy;
   if (ready) {
-    refresh(*m->opt->solve, [&] { fill_diagonal<T>(*m); });
+    refresh(*m->opt->solve, [&] {
+      if (m == sorted) sort_entries<T>(*a.data, true, *sorted);
+      fill_diagonal<T>(*m);
+    });
   } else {
-    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy, sorted)) return status;
+    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy)) return status;
     m = copy.get();
   }
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;

@@ -7,8 +7,7 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Arrays in the form where rows_end is rows_start + 1, with the row pointers zeroed. What is missing stays null.
-static bool allocate_arrays(sparse_matrix_data &m, index_t n, bool with_values, size_t value_bytes) {
+bool allocate_arrays(sparse_matrix_data &m, index_t n, bool with_values, size_t value_bytes) {
   m.owned = 1;
   m.shared = 0;
   m.three_array = 1;

@@ -19,6 +19,10 @@ template <class T> struct csr_matrix {
 // An array whose element `base` is the first one. Null stays null.
 template <class P> P *from_base(P *array, index_t base) { return array ? array - base : nullptr; }
 
+// Gives a matrix with `nnz` entries in n lines arrays of its own, in the form where rows_end is rows_start + 1, with
+// the row pointers zeroed. False, with none, when memory is short.
+bool allocate_arrays(sparse_matrix_data &m, index_t n, bool with_values, size_t value_bytes);
+
 // The transposed matrix in new arrays, with the indices of every line sorted. When it fails, nothing is allocated.
 // Everything but the arrays and the dimensions is left to the caller.
 sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_matrix_data &from,

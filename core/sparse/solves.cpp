@@ -29,7 +29,7 @@ template <class T> struct linear_system {
 template <class T>
 static sparse_status solve_by_rows(const linear_system<T> &s, sparse_matrix_data m, const sparse_index_buffers *known) {
   work<index_t> found;
-  sorted_copy<T> sorted;
+  matrix_pointer sorted;
   const index_t *diagonal = nullptr, *rows = nullptr;
   if (known && known->rows) {
     diagonal = known->diagonal;
@@ -38,7 +38,8 @@ static sparse_status solve_by_rows(const linear_system<T> &s, sparse_matrix_data
     found = obtain<index_t>(2 * int64_t(m.rows));
     if (!found) return sparse_alloc_failed;
     if (!find_diagonal(m, found.get())) {
-      if (const sparse_status status = sorted.make(m, false)) return status;
+      if (const sparse_status status = copy_sorted<T>(m, false, sorted)) return status;
+      m = *sorted;
       find_diagonal(m, found.get());
     }
     std::iota(found.get() + m.rows, found.get() + 2 * int64_t(m.rows), 0);

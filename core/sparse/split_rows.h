@@ -2,11 +2,10 @@
 // on it, if anything, then the rest. Entries are numbers or blocks.
 #pragma once
 
-#include <cstring>
+#include <memory>
 
-#include "frame/work.h"
+#include "core/sparse/forms.h"
 #include "simd/element.h"
-#include "sparse/handle.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -50,45 +49,50 @@ inline bool has_diagonal(const sparse_matrix_data &m, const index_t *diagonal) {
   return i == m.rows;
 }
 
-// The entries of a matrix in rows that can be split.
-template <class T> struct sorted_copy {
-  work<index_t> indices;
-  work<T> values;
-
-  // Gives m the new arrays. Of several entries on the diagonal the first one stays, or the last one.
-  sparse_status make(sparse_matrix_data &m, bool last_counts) {
-    const int64_t entries = stored_entries(m.rows, m.rows_start, m.rows_end), size = entry_values(m);
-    if (entries < 0) return sparse_not_supported;
-    indices = obtain<index_t>(entries + 1 + m.rows);
-    values = obtain<T>(entries * size);
-    if (!indices || !values) return sparse_alloc_failed;
-    index_t *const starts = indices.get(), *const columns = starts + m.rows + 1, at = 0;
-    const auto add = [&, from = anywhere(static_cast<const T *>(m.values))](int64_t p) {
-      columns[at] = m.col_indx[p] - m.base;
-      for (int64_t k = 0; k < size; ++k) values[at * size + k] = from[p * size + k];
-      ++at;
-    };
-    for (index_t i = 0; i < m.rows; ++i) {
-      const index_t begin = m.rows_start[i] - m.base, end = m.rows_end[i] - m.base, own = i + m.base;
-      index_t diagonal = -1;
-      starts[i] = at;
-      for (index_t p = begin; p < end; ++p) {
-        if (m.col_indx[p] < own) add(p);
-        if (m.col_indx[p] == own && (diagonal < 0 || last_counts)) diagonal = p;
-      }
-      if (diagonal >= 0) add(diagonal);
-      for (index_t p = begin; p < end; ++p) {
-        if (m.col_indx[p] > own) add(p);
-      }
-    }
-    starts[m.rows] = at;
-    m.base = 0;
-    m.rows_start = starts;
-    m.rows_end = starts + 1;
-    m.col_indx = columns;
-    m.values = values.get();
-    return sparse_success;
-  }
+struct free_matrix {
+  void operator()(sparse_matrix_data *m) const { free_matrix_data(m); }
 };
+using matrix_pointer = std::unique_ptr<sparse_matrix_data, free_matrix>;
+
+// Takes the entries of a matrix into the arrays of another, whose rows can then be split. Of several on the diagonal
+// the first one stays, or the last one.
+template <class T> void sort_entries(const sparse_matrix_data &from, bool last_counts, sparse_matrix_data &to) {
+  const int64_t size = entry_values(from);
+  index_t at = 0;
+  const auto add = [&, old = anywhere(static_cast<const T *>(from.values)),
+                    values = static_cast<T *>(to.values)](int64_t p) {
+    to.col_indx[at] = from.col_indx[p] - from.base;
+    for (int64_t k = 0; k < size; ++k) values[at * size + k] = old[p * size + k];
+    ++at;
+  };
+  for (index_t i = 0; i < from.rows; ++i) {
+    const index_t begin = from.rows_start[i] - from.base, end = from.rows_end[i] - from.base, own = i + from.base;
+    index_t diagonal = -1;
+    to.rows_start[i] = at;
+    for (index_t p = begin; p < end; ++p) {
+      if (from.col_indx[p] < own) add(p);
+      if (from.col_indx[p] == own && (diagonal < 0 || last_counts)) diagonal = p;
+    }
+    if (diagonal >= 0) add(diagonal);
+    for (index_t p = begin; p < end; ++p) {
+      if (from.col_indx[p] > own) add(p);
+    }
+  }
+  to.rows_start[from.rows] = at;
+}
+
+// The same for a new matrix, which has nothing but its arrays.
+template <class T> sparse_status copy_sorted(const sparse_matrix_data &from, bool last_counts, matrix_pointer &copy) {
+  const index_t entries = stored_entries(from.rows, from.rows_start, from.rows_end);
+  if (entries < 0) return sparse_not_supported;
+  copy.reset(allocate_record<sparse_matrix_data>());
+  if (!copy) return sparse_alloc_failed;
+  *copy = arrays_of(from, nullptr);
+  copy->nnz = entries;
+  copy->base = 0;
+  if (!allocate_arrays(*copy, from.rows, true, entry_values(from) * sizeof(T))) return sparse_alloc_failed;
+  sort_entries<T>(from, last_counts, *copy);
+  return sparse_success;
+}
 
 } // namespace zelk::ZELK_WIDTH

@@ -228,8 +228,10 @@ struct sparse_handle_i8 {
     zelk::ZELK_WIDTH::sparse_matrix_data *data;
     zelk::ZELK_WIDTH::sparse_coo_data *coo;
   };
-  zelk::ZELK_WIDTH::sparse_matrix_data *data_t;      // the transposed matrix, once somebody needed it
-  zelk::ZELK_WIDTH::sparse_matrix_data *data_aux[2]; // the core library's
+  zelk::ZELK_WIDTH::sparse_matrix_data *data_t; // the transposed matrix, once somebody needed it
+  // The core library's. The first is the matrix in rows that solves can use, where BSR ones are out of order; new
+  // values reach it when they need it.
+  zelk::ZELK_WIDTH::sparse_matrix_data *data_aux[2];
   // Guards data_t and the conjugated values, which products with the handle make when they need them.
   int32_t lock;
   // Whether data_t is as optimize made it: then it has all new values, and others only read it. One that a product left
@@ -345,6 +347,7 @@ struct handle_lock {
 void free_matrix_data(sparse_matrix_data *&m);
 void free_matrix_side(sparse_matrix_side *&side);
 void free_transposed(sparse_handle &handle);
+void free_forms(sparse_handle &handle); // all but `data`
 void free_coo_data(sparse_coo_data *&coo);
 void free_hints(sparse_handle &handle);
 // What was derived from the values has to be refilled before its next use.

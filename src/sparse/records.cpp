@@ -196,6 +196,11 @@ void free_transposed(sparse_handle &handle) {
   handle.has_prepared_data_t = 0;
 }
 
+void free_forms(sparse_handle &handle) {
+  free_transposed(handle);
+  for (sparse_matrix_data *&form : handle.data_aux) free_matrix_data(form);
+}
+
 void drop_value_dependent(sparse_opt_data &opt) {
   free_record(opt.esb[0]);
   free_record(opt.esb[1]);
@@ -240,7 +245,7 @@ void clear_prepared(sparse_matrix_data &m) {
 }
 
 void drop_prepared(sparse_handle &handle) {
-  free_transposed(handle);
+  free_forms(handle);
   free_hints(handle);
   clear_prepared(*handle.data);
 }
@@ -287,9 +292,7 @@ sparse_status destroy_handle(sparse_handle *handle) {
   if (handle->format == sparse_coo) {
     free_coo_data(handle->coo);
   } else if (handle->format >= sparse_csr && handle->format <= sparse_bsr) {
-    free_matrix_data(handle->data_aux[0]);
-    free_matrix_data(handle->data_aux[1]);
-    free_transposed(*handle);
+    free_forms(*handle);
     free_matrix_data(handle->data);
   }
   free_qr(handle->qr, handle->data_type);

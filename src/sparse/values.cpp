@@ -85,6 +85,7 @@ template <class T> static sparse_status set_value(sparse_handle *handle, index_t
   if (handle->data_t && handle->data_t->values) store_value(handle->format, *handle->data_t, col, row, value);
   mark_changed(handle->data);
   mark_changed(handle->data_t);
+  mark_changed(handle->data_aux[0]);
   return sparse_success;
 }
 
@@ -106,9 +107,7 @@ static sparse_status update_values ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_han
     if (!m.values) return sparse_alloc_failed;
     std::memcpy(m.values, values, bytes);
   }
-  free_matrix_data(handle->data_aux[0]);
-  free_matrix_data(handle->data_aux[1]);
-  free_transposed(*handle);
+  free_forms(*handle);
   free_matrix_side(m.side);
   release(m.conj_values);
   free_hints(*handle);

@@ -146,7 +146,7 @@ TEST(sparse_blocks_solve, follow_the_matrix) {
         (stored.handle, sparse_transposed, descr, row_wise ? sparse_row_major : sparse_column_major, 3, 1);
         ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
         if (how.format == sparse_bsr) {
-          EXPECT_EQ(stored.handle->applied.sv != nullptr, !how.reversed);
+          EXPECT_NE(stored.handle->applied.sv, nullptr);
           EXPECT_NE(stored.handle->applied.sm, nullptr);
         }
         check(stored.handle, s, "prepared");
