@@ -211,7 +211,7 @@ template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product
   } else {
     const V re = real_parts(x), im = imaginary_parts(x), a_re = real_parts(a), a_im = imaginary_parts(a);
     const V real = imaginary_first ? fma(-re, a_re, fma(a_im, im, sum)) : fma(im, a_im, -fma(a_re, re, -sum));
-    return combine_parts(real, sum - fma(im, a_re, a_im * re));
+    return combine_parts(real, sum + fma(-im, a_re, -(a_im * re)));
   }
 }
 
