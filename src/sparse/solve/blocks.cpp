@@ -70,7 +70,7 @@ ZELK_INLINE void reduce_short(const block_matrix<T> &a, int64_t begin, int64_t e
     const T *const block = a.block(p), *const x = solved + a.column(p) * size;
 #pragma GCC unroll 4
     for (int i = 0; i < size; ++i) {
-      E sum{};
+      E sum = -E{}; // leaves the first product as it is
 #pragma GCC unroll 4
       for (int j = 0; j < size; ++j)
         sum = plain_step::add<T, false>(sum, load<E>(block + i * row_step + j * step), load<E>(x + j));
@@ -104,7 +104,7 @@ static void reduce_row(const block_matrix<T> &a, int64_t i, int64_t begin, int64
 struct inner_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     if constexpr (is_complex<T>)
-      return sum - crossed<T>(a, x);
+      return sum + crossed<T>(a, -x);
     else
       return subtracted<plain_step>::add<T, rounded>(sum, a, x);
   }

@@ -259,6 +259,28 @@ TEST(sparse_blocks_solve, do_not_depend_on_threads) {
   ZELK_SPARSE(destroy)(handle);
 }
 
+// Right-hand sides of -0 end as +0 where the products that leave them are zero.
+TEST(sparse_blocks_solve, tell_zeros_apart) {
+  const auto check = [](index_t size, auto factor, auto first, auto want) {
+    using T = decltype(factor);
+    dense_matrix<T> a(3 * size, 3 * size);
+    for (index_t i = 1; i < a.rows; ++i) {
+      for (index_t j = 0; j < (is_complex<T> ? 1 : i); ++j) a(i, j) = factor;
+    }
+    const stored_matrix<T> stored(a, {.format = sparse_bsr, .block_size = size});
+    const T one = number<T>(1);
+    std::vector<T> x(a.rows, negated(T{})), y(a.rows);
+    x[0] = first;
+    EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, stored.handle, {sparse_triangular, sparse_lower, sparse_unit},
+                                    x.data(), y.data()),
+              sparse_success);
+    EXPECT_TRUE(same_bits(std::vector<T>(y.begin() + 1, y.end()), std::vector<T>(a.rows - 1, want))) << size;
+  };
+  for (const index_t size : {2, 3, 4, 5}) check(size, -1.0, 0.0, 0.0);
+  check(5, zelk_complex_double{1, -1}, zelk_complex_double{1, 1}, zelk_complex_double{-2, 0});
+  check(5, zelk_complex_float{1, -1}, zelk_complex_float{1, 1}, zelk_complex_float{-2, 0});
+}
+
 // Of several diagonal blocks the last one counts, prepared or not.
 TEST(sparse_blocks_solve, take_the_last_diagonal_block) {
   std::vector<index_t> starts = {0, 2, 5}, columns = {0, 0, 1, 0, 1};
