@@ -164,7 +164,7 @@ template <class T> static void solve_factored_rows(int64_t row, int64_t size, in
   };
   for (int64_t i = 0; i < size; ++i) {
     T *const here = y + i * columns, *const other = y + (pivots[i] - 1) * columns;
-    if (here != other) std::swap_ranges(here, here + columns, other);
+    if (here != other) std::swap_ranges(anywhere(here), anywhere(here + columns), anywhere(other));
   }
   for (int64_t i = 1; i < size; ++i) {
     for (int64_t j = 0; j < i; ++j) take_away(i, j);

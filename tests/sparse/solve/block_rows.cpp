@@ -215,16 +215,17 @@ TEST(sparse_block_rows, solve_with_factors) {
             const auto at = [&](index_t k, index_t c) {
               return by_rows ? (size + k) * columns + c : c * 2 * size + size + k;
             };
-            guarded<T> sides(nans<T>(2 * size * columns)), solved(nans<T>(2 * size * columns));
+            guarded<T> sides(nans<T>(2 * size * columns)), solved(nans<T>(2 * size * columns), 1);
             for (index_t k = 0; k < size; ++k) {
               for (index_t c = 0; c < columns; ++c) sides[at(k, c)] = product_of(half, right_side(k, c));
             }
             EXPECT_EQ(kernels::diagonal_columns(1, 2, size, layout, columns, two, sides, solved, &side), 0);
+            const std::vector<T> got = solved.values();
             int kept = 0;
-            for (const T &element : solved.values()) kept += same_bits(element, nans<T>(1)[0]);
+            for (const T &element : got) kept += same_bits(element, nans<T>(1)[0]);
             EXPECT_EQ(kept, size * columns);
             for (index_t k = 0; k < size; ++k) {
-              for (index_t c = 0; c < columns; ++c) EXPECT_TRUE(near(solved[at(k, c)], solution(k, c))) << by_rows;
+              for (index_t c = 0; c < columns; ++c) EXPECT_TRUE(near(got[at(k, c)], solution(k, c))) << by_rows;
             }
           }
           diag.factors = factors.data();
