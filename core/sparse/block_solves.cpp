@@ -15,7 +15,8 @@ namespace zelk::ZELK_WIDTH {
 //
 // The side record has the positions of the diagonal blocks, among the indices, and of their elements either
 // reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
-// are the latest. For triangles that several threads can share it has an order of their rows.
+// are the latest. For triangles that several threads can share it has an order of their rows. All that belongs to a
+// sorted copy of the matrix where blocks are out of place.
 
 static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
@@ -170,8 +171,7 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   };
 
   sparse_matrix_data *const sorted = transposed ? nullptr : a.data_aux[0];
-  if (sorted && is_ready(*sorted, whole_blocks)) m = sorted;
-  const bool ready = is_ready(*m, whole_blocks);
+  const bool is_sorted = sorted && is_ready(*sorted, whole_blocks), ready = is_sorted || is_ready(*m, whole_blocks);
   if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
     // Factors aren't needed, or only once.
     const char triangle = block_diagonal ? 'D' : lower ? 'L' : 'U';
@@ -181,10 +181,11 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
     });
   }
 
+  if (is_sorted) m = sorted;
   matrix_pointer copy;
   if (ready) {
     refresh(*m->opt->solve, [&] {
-      if (m == sorted) sort_entries<T>(*a.data, true, *sorted);
+      if (is_sorted) sort_entries<T>(*a.data, true, *sorted);
       fill_diagonal<T>(*m);
     });
   } else {
