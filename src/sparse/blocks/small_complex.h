@@ -79,14 +79,20 @@ template <addition how, int n, class R> ZELK_INLINE R add_both(R old, const R *p
   }
 }
 
-// Where the old sum comes in, while all s·t are taken from all p·q.
-enum class subtraction { first, between, last };
+// Where the old sum comes in, while all s·t are taken from all p·q. `first_negated` adds them with their signs turned:
+// products that cancel are +0 there, and not -0.
+enum class subtraction { first, first_negated, between, last };
 template <subtraction old_comes, int n, class R>
 ZELK_INLINE R subtract_half(R old, const R *p, const R *q, const R *s, const R *t) {
-  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>(), p, q),
-          other = add_up<n>(no_sum<R>(), s, t);
-  if constexpr (old_comes == subtraction::between) return (sum + old) - other;
-  return old_comes == subtraction::last ? (sum - other) + old : sum - other;
+  using enum subtraction;
+  const R sum = add_up<n>(old_comes == first || old_comes == first_negated ? old : no_sum<R>(), p, q);
+  if constexpr (old_comes == first_negated) {
+    const R negated[] = {-s[0], -s[n > 1], -s[n - 1]};
+    return sum + add_up<n>(no_sum<R>(), negated, t);
+  }
+  const R other = add_up<n>(no_sum<R>(), s, t);
+  if constexpr (old_comes == between) return (sum + old) - other;
+  return old_comes == last ? (sum - other) + old : sum - other;
 }
 
 // ---- a row of a block ----
@@ -136,7 +142,8 @@ template <class T, int n> constexpr part_orders find_order(product_kind kind, in
   using enum subtraction;
   using enum addition;
   const addition mixed = r == 1 ? mixed_turned_apart : mixed_apart;
-  if (!single_complex<T>) return conjugates(kind) ? part_orders{first, in_turn} : part_orders{between, mixed};
+  if (!single_complex<T>)
+    return !conjugates(kind) ? part_orders{between, mixed} : part_orders{n == 2 ? first_negated : first, in_turn};
   if (conjugates(kind) && n == 3) return {r == 2 ? first : between, r == 0 ? in_turn : in_turn_apart};
   if (r == 2) return {first, in_turn};
   switch (kind) {
