@@ -27,8 +27,8 @@ template <int small, class T> static sparse_status gather_rows(const block_mv_jo
     };
     walk_row(
         job, a, i,
-        [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
-        [&](const T *block) { in_memory([&] { add_triangle<false>(job, block, own_x, sums); }); },
+        [&](int64_t column, int64_t p) { row.add(!a.column_major, size, a.block(p), job.x + column * size); },
+        [&](int64_t p) { in_memory([&] { add_triangle<false>(job, a.block(p), own_x, sums); }); },
         [&] { in_memory([&] { add_vector(size, own_x, sums); }); });
     row.put(sums);
     put_row(size, job.alpha, sums, job.beta, job.y + i * size);
@@ -47,13 +47,13 @@ template <class Lines, int small, class T> static sparse_status scatter_rows(con
     T *const own_y = job.y + i * size;
     walk_row(
         job, a, i,
-        [&](const T *block, int64_t column) {
+        [&](int64_t column, int64_t p) {
           block_sums<Lines, T, small> sums;
           sums.take(job.y + column * size);
-          sums.add(a.column_major, size, block, own_x);
+          sums.add(a.column_major, size, a.block(p), own_x);
           sums.put(job.y + column * size);
         },
-        [&](const T *block) { add_triangle<std::is_same_v<Lines, conjugated_lines>>(job, block, own_x, own_y); },
+        [&](int64_t p) { add_triangle<std::is_same_v<Lines, conjugated_lines>>(job, a.block(p), own_x, own_y); },
         [&] { add_vector(size, own_x, own_y); });
   }
   return sparse_success;

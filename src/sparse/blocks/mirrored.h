@@ -111,15 +111,16 @@ static sparse_status mirror_rows(const block_mv_job<T> &job, bool above, bool be
     };
     walk_row(
         job, a, i,
-        [&](const T *block, int64_t column) {
+        [&](int64_t column, int64_t p) {
+          const T *const block = a.block(p);
           row.add(!a.column_major, size, block, job.x + column * size);
           mirrored_sums<Mirror, small, T> sums;
           sums.take(job.y + column * size);
           sums.add(a.column_major, size, block, own_x);
           sums.put(job.y + column * size);
         },
-        [&](const T *block) {
-          in_memory([&] { add_diagonal(block, size, lines_are_rows, job.me.unit, own_x, own_y); });
+        [&](int64_t p) {
+          in_memory([&] { add_diagonal(a.block(p), size, lines_are_rows, job.me.unit, own_x, own_y); });
         },
         [&] { in_memory([&] { add_vector(size, own_x, own_y); }); });
     row.put(own_y);

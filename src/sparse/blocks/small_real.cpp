@@ -87,6 +87,11 @@ ZELK_INLINE void add_diagonal(const T *block, const T *x, small_vector<n, T> &ow
   });
 }
 
+// Lets the compiler see in the job what it knows of the case.
+template <small_case what, class T> ZELK_INLINE void tell(block_mv_job<T> &job) {
+  job.me = what.me, job.diagonal = what.diagonal, job.a.size = what.size;
+}
+
 // ---- rows that finish their own elements ----
 
 // Sums that were formed side by side meet: the later half joins the earlier one, until one is left.
@@ -115,24 +120,25 @@ ZELK_INLINE void finish_row(const block_mv_job<T> &job, int64_t i, small_vector<
 }
 
 template <class T, small_case what> static void gather_small_rows(block_mv_job<T> job) {
+  tell<what>(job);
   constexpr int n = what.size, lanes = what.lanes();
   constexpr bool dots = !what.column_major;
   constexpr block_order order = what.own_order(), usual = what.general() ? order.rounded() : order;
   using vector = small_vector<n, T>;
   using packed = packed_vector<n, T>;
-  job.a.size = n; // the compiler knows it now
   using sums_type = std::conditional_t<what.whole_blocks() && can_pack<T>(n, usual, dots), packed, vector>;
   for (int64_t i = job.begin; i < job.end; ++i) {
     bool lacks_ones = what.me.unit;
     const auto add = [&]<block_order order, block_order diagonal_order>(auto &sums, vector &own, int64_t p)
         __attribute__((always_inline)) {
-      const int64_t column = job.a.column(p);
-      if (!what.uses(i, column)) return;
-      const T *const block = job.a.block(p), *const x = job.x + column * n;
-      job.a.prefetch_behind(block);
-      if (what.whole_blocks() || column != i) return add_block<order, dots>(sums, block, x);
-      lacks_ones = false;
-      add_diagonal<what, diagonal_order>(block, vector::from(x).at, own, sums);
+      visit_block(
+          job, job.a, i, p,
+          [&](int64_t column, int64_t p)
+              __attribute__((always_inline)) { add_block<order, dots>(sums, job.a.block(p), job.x + column * n); },
+          [&](int64_t p) __attribute__((always_inline)) {
+            lacks_ones = false;
+            add_diagonal<what, diagonal_order>(job.a.block(p), vector::from(job.x + i * n).at, own, sums);
+          });
     };
     int64_t p = job.a.begin(i);
     const int64_t end = job.a.end(i);
@@ -174,39 +180,35 @@ template <class T, small_case what> static void spread_small_rows(block_mv_job<T
   constexpr block_order order = what.spread_order();
   constexpr bool packs = std::is_same_v<spread_type, T> && can_pack<T>(n, order, what.column_major);
   using vector = small_vector<n, T>;
-  job.a.size = n;
+  tell<what>(job);
   for (int64_t i = job.begin; i < job.end; ++i) {
     T *const own_y = job.y + i * n;
     const vector x = vector::from(job.x + i * n);
     const auto wide_x = small_vector<n, spread_type>::of([&](int r) { return x.at[r]; });
     vector own{}, others{};
     if constexpr (has_own && !sums_first) own = vector::from(own_y);
-    bool lacks_ones = what.me.unit;
-    for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-      const int64_t column = job.a.column(p);
-      if (!what.uses(i, column)) continue;
-      const T *const block = job.a.block(p);
-      job.a.prefetch_behind(block);
-      if (!what.whole_blocks() && column == i) {
-        add_diagonal<what, what.diagonal_order()>(block, x.at, own, own);
-        lacks_ones = false;
-        continue;
-      }
-      if constexpr (what.mirrors())
-        add_block_in<what.own_order(), !what.column_major, own_type>(sums_first ? others : own, block,
-                                                                     job.x + column * n);
-      T *const y = job.y + column * n;
-      if constexpr (packs) {
-        auto sums = packed_vector<n, T>::from(y);
-        add_block<order, what.column_major>(sums, block, x.at);
-        sums.put(y);
-      } else {
-        vector sums = vector::from(y);
-        add_block_in<order, what.column_major, spread_type>(sums, block, wide_x.at);
-        sums.put(y);
-      }
-    }
-    if (lacks_ones) own.add(x);
+    walk_row(
+        job, job.a, i,
+        [&](int64_t column, int64_t p) __attribute__((always_inline)) {
+          const T *const block = job.a.block(p);
+          if constexpr (what.mirrors())
+            add_block_in<what.own_order(), !what.column_major, own_type>(sums_first ? others : own, block,
+                                                                         job.x + column * n);
+          T *const y = job.y + column * n;
+          if constexpr (packs) {
+            auto sums = packed_vector<n, T>::from(y);
+            add_block<order, what.column_major>(sums, block, x.at);
+            sums.put(y);
+          } else {
+            vector sums = vector::from(y);
+            add_block_in<order, what.column_major, spread_type>(sums, block, wide_x.at);
+            sums.put(y);
+          }
+        },
+        [&](int64_t p) __attribute__((always_inline)) {
+          add_diagonal<what, what.diagonal_order()>(job.a.block(p), x.at, own, own);
+        },
+        [&] { own.add(x); });
     if constexpr (sums_first) {
       for (const vector &sums : {own, others}) {
         if (sums.is_zero()) continue;
