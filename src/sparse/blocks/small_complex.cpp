@@ -34,10 +34,6 @@ template <int n, class T> static ZELK_INLINE void prefetch_behind(const T *block
   for (int byte = 0; byte < n * n * int(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
 }
 
-static bool has_triangle(diagonal_block diagonal) {
-  return diagonal == diagonal_block::triangle || diagonal == diagonal_block::triangle_with_ones;
-}
-
 // ---- rows that finish their own elements ----
 
 // y := alpha·sum + beta·y. Single precision rounds the first two elements of a triangle with ones in a way of its own.
@@ -85,7 +81,7 @@ template <int n, class T> struct open_row {
 
 // Adds the blocks of a row up to `end`.
 template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int64_t end, open_row<n, T> &row) {
-  const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
+  const bool triangle = job.has_triangles(), lower = job.me.side == mv_side::lower;
   const column_range plain = plain_columns(job, row.i);
   const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
     const int64_t column = job.a.column(p);
@@ -179,7 +175,7 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
     const bool in_pairs = alternates<n>(job), alike = count == 4 && shortest == longest;
     if (in_pairs && !alike) shortest &= ~1;
     if (count == 4 && shortest > 0) {
-      if (n == 3 && has_triangle(job.diagonal))
+      if (n == 3 && job.has_triangles())
         add_side_by_side<product_kind::plain>(job, shortest, alike, rows);
       else
         add_side_by_side<product_kind::running>(job, shortest, alike, rows);
@@ -231,23 +227,22 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
 
 template <product_kind kind, int n, class T> static sparse_status scatter_rows(block_mv_job<T> job) {
   constexpr bool conjugates = kind != product_kind::plain;
-  const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
+  const bool lower = job.me.side == mv_side::lower;
   const diagonal_rows rows{!lower, lower, job.me.unit, conjugates || job.a.column_major};
+  job.a.size = n; // the compiler knows it now
   for (int64_t i = job.begin; i < job.end; ++i) {
-    bool lacks_ones = job.me.unit;
     const auto x = part_of<n>(job.x, i);
     const column_range plain = plain_columns(job, i);
-    for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-      const int64_t column = job.a.column(p);
-      if (plain.has(column)) {
-        p += spread_blocks<kind, n>(job, plain, p, end, x) - 1;
-      } else if (column == i && triangle) {
-        const auto block = load_block<n>(job.a, p, true);
-        put_part<n>(job.y, i, add_diagonal<conjugates, n>(rows, part_of<n>(job.y, i), block, x));
-        lacks_ones = false;
-      }
-    }
-    if (lacks_ones) put_part<n>(job.y, i, sum_of<n>(part_of<n>(job.y, i), x));
+    const int64_t end = job.a.end(i);
+    walk_row(
+        job, job.a, i,
+        [&](int64_t, int64_t & p)
+            __attribute__((always_inline)) { p += spread_blocks<kind, n>(job, plain, p, end, x) - 1; },
+        [&](int64_t p) __attribute__((always_inline)) {
+          const auto block = load_block<n>(job.a, p, true);
+          put_part<n>(job.y, i, add_diagonal<conjugates, n>(rows, part_of<n>(job.y, i), block, x));
+        },
+        [&] { put_part<n>(job.y, i, sum_of<n>(part_of<n>(job.y, i), x)); });
   }
   return sparse_success;
 }
@@ -273,30 +268,31 @@ add_mirrored(const mv_case &me, small_vector<n, T> y, small_block<n, T> d, const
 
 template <product_kind own_kind, product_kind spread_kind, int n, class T>
 static sparse_status mirror_rows(block_mv_job<T> job) {
+  job.a.size = n;
   for (int64_t i = job.begin; i < job.end; ++i) {
-    bool lacks_ones = job.me.unit;
     const auto x = part_of<n>(job.x, i);
     auto own = part_of<n>(job.y, i); // no block but the diagonal one reaches it from this row
     const column_range plain = plain_columns(job, i);
-    for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-      const int64_t column = job.a.column(p);
-      if (!job.uses(i, column)) continue;
-      if (column == i) {
-        own = add_mirrored<n>(job.me, own, load_block<n>(job.a, p, false), x);
-        lacks_ones = false;
-      } else if constexpr (n == 2) { // reading the block once gains more than blocks side by side
-        const T *const block = job.a.block(p);
-        own = add_product<own_kind, n>(own, block, job.a.column_major, part_of<n>(job.x, column));
-        const auto y = part_of<n>(job.y, column);
-        put_part<n>(job.y, column, add_product<spread_kind, n>(y, block, !job.a.column_major, x));
-      } else {
-        for (int count = spread_blocks<spread_kind, n>(job, plain, p, end, x);; ++p) {
-          own = add_product<own_kind, n>(own, job.a.block(p), job.a.column_major, part_of<n>(job.x, job.a.column(p)));
-          if (--count == 0) break;
-        }
-      }
-    }
-    if (lacks_ones) own = sum_of<n>(own, x);
+    const int64_t end = job.a.end(i);
+    walk_row(
+        job, job.a, i,
+        [&](int64_t column, int64_t & p) __attribute__((always_inline)) {
+          if constexpr (n == 2) { // reading the block once gains more than blocks side by side
+            const T *const block = job.a.block(p);
+            own = add_product<own_kind, n>(own, block, job.a.column_major, part_of<n>(job.x, column));
+            const auto y = part_of<n>(job.y, column);
+            put_part<n>(job.y, column, add_product<spread_kind, n>(y, block, !job.a.column_major, x));
+          } else {
+            for (int count = spread_blocks<spread_kind, n>(job, plain, p, end, x);; ++p) {
+              const auto other_x = part_of<n>(job.x, job.a.column(p));
+              own = add_product<own_kind, n>(own, job.a.block(p), job.a.column_major, other_x);
+              if (--count == 0) break;
+            }
+          }
+        },
+        [&](int64_t p)
+            __attribute__((always_inline)) { own = add_mirrored<n>(job.me, own, load_block<n>(job.a, p, false), x); },
+        [&] { own = sum_of<n>(own, x); });
     put_part<n>(job.y, i, own);
   }
   return sparse_success;
