@@ -6,11 +6,10 @@
 
 #include "rounding/steps.h"
 #include "simd/split.h"
-#include "simd/unrolled.h"
+#include "sparse/blocks/small_vector.h"
 
 namespace zelk {
 
-template <int n, class T> using small_vector = std::array<T, n>;
 template <int n, class T> using small_block = std::array<small_vector<n, T>, n>; // by rows
 
 template <class T> inline constexpr bool single_complex = std::is_same_v<lane_type<real_of<T>>, float>;
@@ -21,11 +20,6 @@ template <int n, class T> ZELK_INLINE small_block<n, T> transposed(const small_b
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { t[r][c] = b[c][r]; });
   });
   return t;
-}
-
-template <int n, class T> ZELK_INLINE small_vector<n, T> sum_of(small_vector<n, T> y, const small_vector<n, T> &x) {
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) { y[r] = plus(y[r], x[r]); });
-  return y;
 }
 
 // ---- one part of a sum of complex products ----
@@ -196,23 +190,33 @@ template <class T> ZELK_INLINE void store_four(T *const *to, int64_t k, four<T> 
 
 // ---- products with a block, or with four ----
 
-// A complex element as two numbers, which don't pass through an integer register.
-template <class T> ZELK_INLINE T load_element(const T *from, int64_t k) {
-  const auto *const parts = reinterpret_cast<const real_of<T> *>(from + k);
-  return {load<real_of<T>>(parts), load<real_of<T>>(parts + 1)};
+template <class T> ZELK_INLINE T element_of(const T *from, int64_t k) { return load_element(from + k); }
+template <class T> ZELK_INLINE auto element_of(T *const *from, int64_t k) {
+  return load_four<std::remove_const_t<T>>(from, k);
 }
-template <class T> ZELK_INLINE four<T> load_element(const T *const *from, int64_t k) { return load_four(from, k); }
+template <class T> ZELK_INLINE void put_element(T *to, int64_t k, T x) { store_element(to + k, x); }
+template <class T> ZELK_INLINE void put_element(T *const *to, int64_t k, four<T> x) { store_four(to, k, x); }
 
-// y + B·x, or with B conjugated. Row after row is read: all of a block wouldn't stay in registers.
-template <product_kind kind, int n, class T, class Block> ZELK_INLINE small_vector<n, T>
-add_product(small_vector<n, T> y, Block block, bool by_columns, const small_vector<n, T> &x) {
+// sum + row r of B·x, or of conj(B)·x. Row after row is read: all of a block wouldn't stay in registers.
+template <product_kind kind, int r, int n, class T, class Block>
+ZELK_INLINE T add_block_row(T sum, Block block, bool by_columns, const small_vector<n, T> &x) {
   const int64_t down = by_columns ? 1 : n, along = by_columns ? n : 1;
+  small_vector<n, T> a;
+  unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = element_of(block, r * down + c * along); });
+  return add_row<find_order<T, n>(kind, r), conjugates(kind), n>(sum, a.data(), x.data());
+}
+
+// All rows, for sums in registers and for sums in memory.
+template <product_kind kind, int n, class T, class Block>
+ZELK_INLINE void add_product(small_vector<n, T> &sums, Block block, bool by_columns, const small_vector<n, T> &x) {
+  unrolled<n>([&]<int r>()
+                  __attribute__((always_inline)) { sums[r] = add_block_row<kind, r>(sums[r], block, by_columns, x); });
+}
+template <product_kind kind, int n, class T, class Sums, class Block>
+ZELK_INLINE void add_product(Sums *sums, Block block, bool by_columns, const small_vector<n, T> &x) {
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    small_vector<n, T> a;
-    unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = load_element(block, r * down + c * along); });
-    y[r] = add_row<find_order<T, n>(kind, r), conjugates(kind), n>(y[r], a.data(), x.data());
+    put_element(sums, r, add_block_row<kind, r>(element_of(sums, r), block, by_columns, x));
   });
-  return y;
 }
 
 } // namespace zelk
