@@ -1,6 +1,6 @@
 // Products of block matrices with a vector for complex blocks of size 2 and 3.
-#include "sparse/blocks/job.h"
 #include "sparse/blocks/small_complex_diagonal.h"
+#include "sparse/blocks/small_rows.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -224,7 +224,7 @@ template <product_kind kind, int n, class T> static sparse_status scatter_rows(b
     const column_range plain = plain_columns(job, i);
     const int64_t end = job.a.end(i);
     walk_row(
-        job, job.a, i,
+        job, i,
         [&](int64_t, int64_t & p)
             __attribute__((always_inline)) { p += spread_blocks<kind, n>(job, plain, p, end, x) - 1; },
         [&](int64_t p) __attribute__((always_inline)) {
@@ -269,7 +269,7 @@ static sparse_status mirror_rows(block_mv_job<T> job) {
     const column_range plain = plain_columns(job, i);
     const int64_t end = job.a.end(i);
     walk_row(
-        job, job.a, i,
+        job, i,
         [&](int64_t column, int64_t & p) __attribute__((always_inline)) {
           if constexpr (n == 2) { // reading the block once gains more than blocks side by side
             const T *const block = job.a.block(p);

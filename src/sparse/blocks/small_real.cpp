@@ -3,6 +3,7 @@
 #include <array>
 
 #include "sparse/blocks/small_real.h"
+#include "sparse/blocks/small_rows.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -135,7 +136,7 @@ template <class T, small_case what> static void gather_small_rows(block_mv_job<T
     const auto add = [&]<block_order order, block_order diagonal_order>(auto &sums, vector &own, int64_t p)
         __attribute__((always_inline)) {
       visit_block(
-          job, job.a, i, p,
+          job, i, p,
           [&](int64_t column, int64_t p)
               __attribute__((always_inline)) { add_block<order, dots>(sums, job.a.block(p), job.x + column * n); },
           [&](int64_t p) __attribute__((always_inline)) {
@@ -195,7 +196,7 @@ template <class T, small_case what> static void spread_small_rows(block_mv_job<T
     vector own{}, others{};
     if constexpr (has_own && !sums_first) own = vector::from(own_y);
     walk_row(
-        job, job.a, i,
+        job, i,
         [&](int64_t column, int64_t p) __attribute__((always_inline)) {
           const T *const block = job.a.block(p);
           if constexpr (what.mirrors())
