@@ -199,7 +199,7 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
     return 1;
   }
   T nowhere[n] = {};
-  prefetch_behind<2 * n>(job.a.block(p), 4096);
+  prefetch_behind<2 * n>(job.a.block(p), 4096); // as much as four blocks hold
   const T *blocks[4];
   T *to[4];
   unrolled<4>([&]<int l>() __attribute__((always_inline)) {

@@ -1,5 +1,5 @@
 // Complex blocks of size 2 and 3 times their part of x, in registers. The orders in which products join their sum are
-// few, but each element of a product has its own, and it is part of the result: tables below tell which.
+// few, but each element of a product has its own, and it is part of the result: `find_order` tells which.
 #pragma once
 
 #include <array>
@@ -189,6 +189,8 @@ template <class T> ZELK_INLINE void store_four(T *const *to, int64_t k, four<T> 
 }
 
 // ---- products with a block, or with four ----
+//
+// Four blocks are an array of places, and so are their parts of y; element k is taken behind each.
 
 template <class T> ZELK_INLINE T element_of(const T *from, int64_t k) { return load_element(from + k); }
 template <class T> ZELK_INLINE auto element_of(T *const *from, int64_t k) {
