@@ -67,30 +67,25 @@ const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_
 // ---- the optimizer ----
 
 static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
-  sparse_solve_data *&solve = m.opt->solve;
-  if (solve && (solve->dense_diag || (lower ? solve->lower : solve->upper).start)) return true;
-  // From the record on, new values of the diagonal go into both of its arrays: they come first.
+  // From the record of solves on, new values of the diagonal go into both of its arrays: they come first.
   if (!m.side->diag) return false;
   const size_t size = element_size(data_type), n = m.rows;
   for (void **array : {&m.side->diag->diagonal, &m.side->diag->inverse}) {
     if (!*array) *array = allocate_zeroed(n * size);
     if (!*array) return false;
   }
+  if (!m.opt->solve) m.opt->solve = allocate_record<sparse_solve_data>();
+  if (!m.opt->solve) return false;
+
+  sparse_solve_data &solve = *m.opt->solve;
+  sparse_triangle &triangle = lower ? solve.lower : solve.upper;
+  if (solve.dense_diag || triangle.start) return true;
   const bool small = n == 8 || n == 64;
-  void *block = small ? allocate(n * n * size) : nullptr;
-  sparse_triangle triangle = {};
-  if (!block && !add_triangle(data_type, m, lower, triangle)) return false;
-  if (!solve) solve = allocate_record<sparse_solve_data>();
-  if (!solve) {
-    release(block);
-    free_triangle(triangle);
-    return false;
-  }
-  solve->dense_diag = block;
-  solve->dense_block = small && !block ? 0 : m.rows;
-  (lower ? solve->lower : solve->upper) = triangle;
+  if (small) solve.dense_diag = allocate(n * n * size);
+  if (!solve.dense_diag && !add_triangle(data_type, m, lower, triangle)) return false;
+  solve.dense_block = small && !solve.dense_diag ? 0 : m.rows;
   fill_solve_data(data_type, m);
-  solve->values_changed = 0;
+  solve.values_changed = 0;
   return true;
 }
 

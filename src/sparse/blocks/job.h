@@ -20,6 +20,8 @@ template <class T> struct block_mv_job {
   const T *x;
   T *y;
 
+  // Whether only a triangle of diagonal blocks counts.
+  bool has_triangles() const { return diagonal > diagonal_block::identity; }
   // Whether a block counts, by its column.
   bool uses(int64_t row, int64_t column) const {
     if (column == row) return diagonal != diagonal_block::identity;

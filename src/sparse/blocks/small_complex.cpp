@@ -1,21 +1,8 @@
 // Products of block matrices with a vector for complex blocks of size 2 and 3.
-#include "sparse/blocks/job.h"
 #include "sparse/blocks/small_complex_diagonal.h"
+#include "sparse/blocks/small_rows.h"
 
 namespace zelk::ZELK_WIDTH {
-
-template <int n, class T> static ZELK_INLINE small_vector<n, T> part_of(const T *x, int64_t i) {
-  small_vector<n, T> part;
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) { part[r] = load_element(x, i * n + r); });
-  return part;
-}
-
-template <int n, class T> static ZELK_INLINE void put_part(T *x, int64_t i, const small_vector<n, T> &part) {
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    auto *const parts = reinterpret_cast<real_of<T> *>(x + i * n + r);
-    store(parts, part[r].re), store(parts + 1, part[r].im);
-  });
-}
 
 template <int n, class T>
 static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_t position, bool turned) {
@@ -23,7 +10,7 @@ static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_
   const bool by_columns = turned != a.column_major;
   small_block<n, T> block;
   unrolled<n * n>([&]<int k>() __attribute__((always_inline)) {
-    block[k / n][k % n] = load_element(from, by_columns ? k % n * n + k / n : k);
+    block[k / n][k % n] = load_element(from + (by_columns ? k % n * n + k / n : k));
   });
   return block;
 }
@@ -32,10 +19,6 @@ static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_
 template <int n, class T> static ZELK_INLINE void prefetch_behind(const T *block, int64_t distance) {
   const char *const next = reinterpret_cast<const char *>(block) + distance;
   for (int byte = 0; byte < n * n * int(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
-}
-
-static bool has_triangle(diagonal_block diagonal) {
-  return diagonal == diagonal_block::triangle || diagonal == diagonal_block::triangle_with_ones;
 }
 
 // ---- rows that finish their own elements ----
@@ -85,18 +68,21 @@ template <int n, class T> struct open_row {
 
 // Adds the blocks of a row up to `end`.
 template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int64_t end, open_row<n, T> &row) {
-  const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
+  const bool triangle = job.has_triangles(), lower = job.me.side == mv_side::lower;
   const column_range plain = plain_columns(job, row.i);
   const auto add = [&](small_vector<n, T> & sum, int64_t p) __attribute__((always_inline)) {
     const int64_t column = job.a.column(p);
     if (plain.has(column)) {
       const T *const block = job.a.block(p);
-      const auto x = part_of<n>(job.x, column);
-      sum = n == 3 && triangle ? add_product<product_kind::plain, n>(sum, block, job.a.column_major, x)
-                               : add_product<product_kind::running, n>(sum, block, job.a.column_major, x);
+      const auto x = small_vector<n, T>::from(job.x + column * n);
+      if (n == 3 && triangle)
+        add_product<product_kind::plain>(sum, block, job.a.column_major, x);
+      else
+        add_product<product_kind::running>(sum, block, job.a.column_major, x);
     } else if (column == row.i && triangle) {
       const diagonal_rows rows{lower, !lower, job.me.unit, true};
-      sum = add_diagonal<false, n>(rows, sum, load_block<n>(job.a, p, false), part_of<n>(job.x, column));
+      const auto x = small_vector<n, T>::from(job.x + column * n);
+      sum = add_diagonal<false, n>(rows, sum, load_block<n>(job.a, p, false), x);
       row.lacks_ones = false;
     }
   };
@@ -104,7 +90,7 @@ template <int n, class T> static void add_blocks(const block_mv_job<T> &job, int
   int64_t p = row.at;
   if (alternates<n>(job)) {
     for (; p + 1 < end; p += 2) add(sum, p), add(other, p + 1);
-    sum = sum_of<n>(sum, other);
+    sum.add(other);
   }
   for (; p < end; ++p) add(sum, p);
   row.sum = sum, row.at = end;
@@ -142,7 +128,7 @@ static void add_side_by_side(const block_mv_job<T> &job, int64_t count, bool ali
     unrolled<4>([&]<int l>() __attribute__((always_inline)) { xs[l] = job.x + job.a.column(at[l] + k) * n; });
     small_vector<n, four<T>> x;
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { x[c] = load_four(xs, c); });
-    sum = add_product<kind, n>(sum, &blocks[0], job.a.column_major, x);
+    add_product<kind>(sum, &blocks[0], job.a.column_major, x);
     unrolled<4>([&]<int l>() __attribute__((always_inline)) {
       prefetch_behind<n>(blocks[l], distance);
       blocks[l] += n * n;
@@ -151,7 +137,7 @@ static void add_side_by_side(const block_mv_job<T> &job, int64_t count, bool ali
   int64_t k = 0;
   if (alternates<n>(job)) {
     for (; k + 1 < count; k += 2) add(sum, k), add(other, k + 1);
-    if (alike) sum = sum_of<n>(sum, other);
+    if (alike) sum.add(other);
   }
   for (; k < count; ++k) add(sum, k);
   unrolled<4>([&]<int l>() __attribute__((always_inline)) {
@@ -179,7 +165,7 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
     const bool in_pairs = alternates<n>(job), alike = count == 4 && shortest == longest;
     if (in_pairs && !alike) shortest &= ~1;
     if (count == 4 && shortest > 0) {
-      if (n == 3 && has_triangle(job.diagonal))
+      if (n == 3 && job.has_triangles())
         add_side_by_side<product_kind::plain>(job, shortest, alike, rows);
       else
         add_side_by_side<product_kind::running>(job, shortest, alike, rows);
@@ -187,7 +173,7 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
     for (int l = 0; l < count; ++l) {
       open_row<n, T> &row = rows[l];
       if (row.at < row.end || (in_pairs && !alike)) add_blocks(job, row.end, row);
-      if (row.lacks_ones) row.sum = sum_of<n>(row.sum, part_of<n>(job.x, row.i));
+      if (row.lacks_ones) row.sum.add(small_vector<n, T>::from(job.x + row.i * n));
       finish_row<n>(job, row.sum, job.y + row.i * n);
     }
   }
@@ -209,45 +195,47 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
   };
   const int count = !follows(1) ? 1 : !follows(2) ? 2 : !follows(3) ? 3 : 4;
   if (count == 1) {
-    const auto y = part_of<n>(job.y, columns[0]);
-    put_part<n>(job.y, columns[0], add_product<kind, n>(y, job.a.block(p), !job.a.column_major, x));
+    add_product<kind>(job.y + columns[0] * n, job.a.block(p), !job.a.column_major, x);
     return 1;
   }
   T nowhere[n] = {};
-  prefetch_behind<2 * n>(job.a.block(p), 4096);
-  const T *const block = job.a.block(p), *const blocks[] = {block, block + n * n, count > 2 ? block + 2 * n * n : block,
-                                                            count > 3 ? block + 3 * n * n : block};
-  T *const to[] = {job.y + columns[0] * n, job.y + columns[1] * n, count > 2 ? job.y + columns[2] * n : nowhere,
-                   count > 3 ? job.y + columns[3] * n : nowhere};
-  small_vector<n, four<T>> y, xs;
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    y[r] = load_four<T>(to, r);
-    xs[r] = join_four(x[r], x[r], x[r], x[r]);
+  prefetch_behind<2 * n>(job.a.block(p), 4096); // as much as four blocks hold
+  const T *blocks[4];
+  T *to[4];
+  unrolled<4>([&]<int l>() __attribute__((always_inline)) {
+    blocks[l] = job.a.block(l < count ? p + l : p);
+    to[l] = l < count ? job.y + columns[l] * n : nowhere;
   });
-  y = add_product<kind, n>(y, &blocks[0], !job.a.column_major, xs);
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) { store_four(to, r, y[r]); });
+  small_vector<n, four<T>> xs;
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) { xs[r] = join_four(x[r], x[r], x[r], x[r]); });
+  add_product<kind>(&to[0], &blocks[0], !job.a.column_major, xs);
   return count;
 }
 
 template <product_kind kind, int n, class T> static sparse_status scatter_rows(block_mv_job<T> job) {
   constexpr bool conjugates = kind != product_kind::plain;
-  const bool triangle = has_triangle(job.diagonal), lower = job.me.side == mv_side::lower;
+  const bool lower = job.me.side == mv_side::lower;
   const diagonal_rows rows{!lower, lower, job.me.unit, conjugates || job.a.column_major};
+  using vector = small_vector<n, T>;
+  job.a.size = n; // the compiler knows it now
   for (int64_t i = job.begin; i < job.end; ++i) {
-    bool lacks_ones = job.me.unit;
-    const auto x = part_of<n>(job.x, i);
+    T *const own_y = job.y + i * n;
+    const auto x = vector::from(job.x + i * n);
     const column_range plain = plain_columns(job, i);
-    for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-      const int64_t column = job.a.column(p);
-      if (plain.has(column)) {
-        p += spread_blocks<kind, n>(job, plain, p, end, x) - 1;
-      } else if (column == i && triangle) {
-        const auto block = load_block<n>(job.a, p, true);
-        put_part<n>(job.y, i, add_diagonal<conjugates, n>(rows, part_of<n>(job.y, i), block, x));
-        lacks_ones = false;
-      }
-    }
-    if (lacks_ones) put_part<n>(job.y, i, sum_of<n>(part_of<n>(job.y, i), x));
+    const int64_t end = job.a.end(i);
+    walk_row(
+        job, i,
+        [&](int64_t, int64_t & p)
+            __attribute__((always_inline)) { p += spread_blocks<kind, n>(job, plain, p, end, x) - 1; },
+        [&](int64_t p) __attribute__((always_inline)) {
+          const auto block = load_block<n>(job.a, p, true);
+          add_diagonal<conjugates, n>(rows, vector::from(own_y), block, x).put(own_y);
+        },
+        [&]() __attribute__((always_inline)) {
+          vector y = vector::from(own_y);
+          y.add(x);
+          y.put(own_y);
+        });
   }
   return sparse_success;
 }
@@ -273,31 +261,32 @@ add_mirrored(const mv_case &me, small_vector<n, T> y, small_block<n, T> d, const
 
 template <product_kind own_kind, product_kind spread_kind, int n, class T>
 static sparse_status mirror_rows(block_mv_job<T> job) {
+  using vector = small_vector<n, T>;
+  job.a.size = n;
   for (int64_t i = job.begin; i < job.end; ++i) {
-    bool lacks_ones = job.me.unit;
-    const auto x = part_of<n>(job.x, i);
-    auto own = part_of<n>(job.y, i); // no block but the diagonal one reaches it from this row
+    const auto x = vector::from(job.x + i * n);
+    auto own = vector::from(job.y + i * n); // no block but the diagonal one reaches it from this row
     const column_range plain = plain_columns(job, i);
-    for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-      const int64_t column = job.a.column(p);
-      if (!job.uses(i, column)) continue;
-      if (column == i) {
-        own = add_mirrored<n>(job.me, own, load_block<n>(job.a, p, false), x);
-        lacks_ones = false;
-      } else if constexpr (n == 2) { // reading the block once gains more than blocks side by side
-        const T *const block = job.a.block(p);
-        own = add_product<own_kind, n>(own, block, job.a.column_major, part_of<n>(job.x, column));
-        const auto y = part_of<n>(job.y, column);
-        put_part<n>(job.y, column, add_product<spread_kind, n>(y, block, !job.a.column_major, x));
-      } else {
-        for (int count = spread_blocks<spread_kind, n>(job, plain, p, end, x);; ++p) {
-          own = add_product<own_kind, n>(own, job.a.block(p), job.a.column_major, part_of<n>(job.x, job.a.column(p)));
-          if (--count == 0) break;
-        }
-      }
-    }
-    if (lacks_ones) own = sum_of<n>(own, x);
-    put_part<n>(job.y, i, own);
+    const int64_t end = job.a.end(i);
+    walk_row(
+        job, i,
+        [&](int64_t column, int64_t & p) __attribute__((always_inline)) {
+          if constexpr (n == 2) { // reading the block once gains more than blocks side by side
+            const T *const block = job.a.block(p);
+            add_product<own_kind>(own, block, job.a.column_major, vector::from(job.x + column * n));
+            add_product<spread_kind>(job.y + column * n, block, !job.a.column_major, x);
+          } else {
+            for (int count = spread_blocks<spread_kind, n>(job, plain, p, end, x);; ++p) {
+              const auto other_x = vector::from(job.x + job.a.column(p) * n);
+              add_product<own_kind>(own, job.a.block(p), job.a.column_major, other_x);
+              if (--count == 0) break;
+            }
+          }
+        },
+        [&](int64_t p)
+            __attribute__((always_inline)) { own = add_mirrored<n>(job.me, own, load_block<n>(job.a, p, false), x); },
+        [&]() __attribute__((always_inline)) { own.add(x); });
+    own.put(job.y + i * n);
   }
   return sparse_success;
 }

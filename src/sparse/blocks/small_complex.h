@@ -1,16 +1,15 @@
 // Complex blocks of size 2 and 3 times their part of x, in registers. The orders in which products join their sum are
-// few, but each element of a product has its own, and it is part of the result: tables below tell which.
+// few, but each element of a product has its own, and it is part of the result: `find_order` tells which.
 #pragma once
 
 #include <array>
 
 #include "rounding/steps.h"
 #include "simd/split.h"
-#include "simd/unrolled.h"
+#include "sparse/blocks/small_vector.h"
 
 namespace zelk {
 
-template <int n, class T> using small_vector = std::array<T, n>;
 template <int n, class T> using small_block = std::array<small_vector<n, T>, n>; // by rows
 
 template <class T> inline constexpr bool single_complex = std::is_same_v<lane_type<real_of<T>>, float>;
@@ -21,11 +20,6 @@ template <int n, class T> ZELK_INLINE small_block<n, T> transposed(const small_b
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { t[r][c] = b[c][r]; });
   });
   return t;
-}
-
-template <int n, class T> ZELK_INLINE small_vector<n, T> sum_of(small_vector<n, T> y, const small_vector<n, T> &x) {
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) { y[r] = plus(y[r], x[r]); });
-  return y;
 }
 
 // ---- one part of a sum of complex products ----
@@ -79,14 +73,20 @@ template <addition how, int n, class R> ZELK_INLINE R add_both(R old, const R *p
   }
 }
 
-// Where the old sum comes in, while all s·t are taken from all p·q.
-enum class subtraction { first, between, last };
+// Where the old sum comes in, while all s·t are taken from all p·q. `first_negated` adds them with their signs turned:
+// products that cancel are +0 there, and not -0.
+enum class subtraction { first, first_negated, between, last };
 template <subtraction old_comes, int n, class R>
 ZELK_INLINE R subtract_half(R old, const R *p, const R *q, const R *s, const R *t) {
-  const R sum = add_up<n>(old_comes == subtraction::first ? old : no_sum<R>(), p, q),
-          other = add_up<n>(no_sum<R>(), s, t);
-  if constexpr (old_comes == subtraction::between) return (sum + old) - other;
-  return old_comes == subtraction::last ? (sum - other) + old : sum - other;
+  using enum subtraction;
+  const R sum = add_up<n>(old_comes == first || old_comes == first_negated ? old : no_sum<R>(), p, q);
+  if constexpr (old_comes == first_negated) {
+    const R negated[] = {-s[0], -s[n > 1], -s[n - 1]};
+    return sum + add_up<n>(no_sum<R>(), negated, t);
+  }
+  const R other = add_up<n>(no_sum<R>(), s, t);
+  if constexpr (old_comes == between) return (sum + old) - other;
+  return old_comes == last ? (sum - other) + old : sum - other;
 }
 
 // ---- a row of a block ----
@@ -136,7 +136,8 @@ template <class T, int n> constexpr part_orders find_order(product_kind kind, in
   using enum subtraction;
   using enum addition;
   const addition mixed = r == 1 ? mixed_turned_apart : mixed_apart;
-  if (!single_complex<T>) return conjugates(kind) ? part_orders{first, in_turn} : part_orders{between, mixed};
+  if (!single_complex<T>)
+    return !conjugates(kind) ? part_orders{between, mixed} : part_orders{n == 2 ? first_negated : first, in_turn};
   if (conjugates(kind) && n == 3) return {r == 2 ? first : between, r == 0 ? in_turn : in_turn_apart};
   if (r == 2) return {first, in_turn};
   switch (kind) {
@@ -188,24 +189,36 @@ template <class T> ZELK_INLINE void store_four(T *const *to, int64_t k, four<T> 
 }
 
 // ---- products with a block, or with four ----
+//
+// Four blocks are an array of places, and so are their parts of y; element k is taken behind each.
 
-// A complex element as two numbers, which don't pass through an integer register.
-template <class T> ZELK_INLINE T load_element(const T *from, int64_t k) {
-  const auto *const parts = reinterpret_cast<const real_of<T> *>(from + k);
-  return {load<real_of<T>>(parts), load<real_of<T>>(parts + 1)};
+template <class T> ZELK_INLINE T element_of(const T *from, int64_t k) { return load_element(from + k); }
+template <class T> ZELK_INLINE auto element_of(T *const *from, int64_t k) {
+  return load_four<std::remove_const_t<T>>(from, k);
 }
-template <class T> ZELK_INLINE four<T> load_element(const T *const *from, int64_t k) { return load_four(from, k); }
+template <class T> ZELK_INLINE void put_element(T *to, int64_t k, T x) { store_element(to + k, x); }
+template <class T> ZELK_INLINE void put_element(T *const *to, int64_t k, four<T> x) { store_four(to, k, x); }
 
-// y + B·x, or with B conjugated. Row after row is read: all of a block wouldn't stay in registers.
-template <product_kind kind, int n, class T, class Block> ZELK_INLINE small_vector<n, T>
-add_product(small_vector<n, T> y, Block block, bool by_columns, const small_vector<n, T> &x) {
+// sum + row r of B·x, or of conj(B)·x. Row after row is read: all of a block wouldn't stay in registers.
+template <product_kind kind, int r, int n, class T, class Block>
+ZELK_INLINE T add_block_row(T sum, Block block, bool by_columns, const small_vector<n, T> &x) {
   const int64_t down = by_columns ? 1 : n, along = by_columns ? n : 1;
+  small_vector<n, T> a;
+  unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = element_of(block, r * down + c * along); });
+  return add_row<find_order<T, n>(kind, r), conjugates(kind), n>(sum, a.data(), x.data());
+}
+
+// All rows, for sums in registers and for sums in memory.
+template <product_kind kind, int n, class T, class Block>
+ZELK_INLINE void add_product(small_vector<n, T> &sums, Block block, bool by_columns, const small_vector<n, T> &x) {
+  unrolled<n>([&]<int r>()
+                  __attribute__((always_inline)) { sums[r] = add_block_row<kind, r>(sums[r], block, by_columns, x); });
+}
+template <product_kind kind, int n, class T, class Sums, class Block>
+ZELK_INLINE void add_product(Sums *sums, Block block, bool by_columns, const small_vector<n, T> &x) {
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    small_vector<n, T> a;
-    unrolled<n>([&]<int c>() __attribute__((always_inline)) { a[c] = load_element(block, r * down + c * along); });
-    y[r] = add_row<find_order<T, n>(kind, r), conjugates(kind), n>(y[r], a.data(), x.data());
+    put_element(sums, r, add_block_row<kind, r>(element_of(sums, r), block, by_columns, x));
   });
-  return y;
 }
 
 } // namespace zelk

@@ -64,10 +64,9 @@ add_diagonal(diagonal_rows rows, small_vector<n, T> y, const small_block<n, T> &
 // conj(a)·x for n elements, in double.
 template <int n, class T> ZELK_INLINE zelk_complex_double mirrored_product(const T *a, const T *x) {
   using D = zelk_complex_double;
-  std::array<D, n> wide_a, wide_x;
+  D wide_a[n], wide_x[n];
   for (int j = 0; j < n; ++j) wide_a[j] = as<D>(a[j]), wide_x[j] = as<D>(x[j]);
-  return add_row<part_orders{subtraction::last, addition::in_turn_apart}, true, n>(D{-0.0, -0.0}, wide_a.data(),
-                                                                                   wide_x.data());
+  return add_row<part_orders{subtraction::last, addition::in_turn_apart}, true, n>(D{-0.0, -0.0}, wide_a, wide_x);
 }
 
 // sum + x·d for a number d.
@@ -123,7 +122,7 @@ add_upper_hermitian(small_vector<n, T> y, const small_block<n, T> &h, const smal
 template <int n, class T> ZELK_INLINE small_vector<n, T>
 add_lower_hermitian_with_ones(small_vector<n, T> y, const small_block<n, T> &h, const small_vector<n, T> &x) {
   if constexpr (n == 2) {
-    y = sum_of<n>(y, x);
+    y.add(x);
     return {add_element<true>(y[0], h[1][0], x[1]), times_plus(x[0], h[1][0], y[1])};
   } else {
     unrolled<n>([&]<int c>() __attribute__((always_inline)) {

@@ -63,12 +63,6 @@ struct small_case {
   // The triangle of a diagonal block lies in memory line after line, each from its diagonal element on.
   constexpr bool contiguous() const { return lower() == column_major; }
 
-  // Whether a block counts, by its column.
-  ZELK_INLINE constexpr bool uses(int64_t row, int64_t column) const {
-    if (diagonal == diagonal_block::identity && column == row) return false;
-    return me.side == mv_side::whole || (lower() ? column <= row : column >= row);
-  }
-
   // Which products with a diagonal block count for an element: those with x before its own, and behind it.
   constexpr bool uses_earlier() const { return mirrors() || gathers() == lower(); }
   constexpr bool uses_later() const { return mirrors() || gathers() != lower(); }

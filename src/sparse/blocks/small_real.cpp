@@ -3,6 +3,7 @@
 #include <array>
 
 #include "sparse/blocks/small_real.h"
+#include "sparse/blocks/small_rows.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -69,7 +70,7 @@ ZELK_INLINE void add_diagonal(const T *block, const T *x, small_vector<n, T> &ow
     };
     constexpr int begin = what.uses_earlier() ? 0 : r, end = what.uses_later() ? n : r + 1;
     constexpr bool apart = what.sums_apart(r);
-    T sum = apart ? own.at[r] : others.at[r];
+    T sum = apart ? own[r] : others[r];
     if constexpr (what.me.unit) {
       sum = add_unit_row<what, r>(sum, entry, x);
     } else if constexpr (what.earlier_in_double() != what.later_in_double()) {
@@ -81,10 +82,15 @@ ZELK_INLINE void add_diagonal(const T *block, const T *x, small_vector<n, T> &ow
           W(sum), [=](int c) -> W { return entry(c); }, wide));
     }
     if constexpr (apart)
-      own.at[r] = sum;
+      own[r] = sum;
     else
-      others.at[r] = sum;
+      others[r] = sum;
   });
+}
+
+// Lets the compiler see in the job what it knows of the case.
+template <small_case what, class T> ZELK_INLINE void tell(block_mv_job<T> &job) {
+  job.me = what.me, job.diagonal = what.diagonal, job.a.size = what.size;
 }
 
 // ---- rows that finish their own elements ----
@@ -97,6 +103,10 @@ template <int count, class Sums> ZELK_INLINE void meet(Sums *sums) {
   }
 }
 
+template <int n, class T> ZELK_INLINE bool is_zero(const small_vector<n, T> &x) {
+  return x[0] == 0 && x[1] == 0 && x[n - 1] == 0;
+}
+
 template <small_case what, class T>
 ZELK_INLINE void finish_row(const block_mv_job<T> &job, int64_t i, small_vector<what.size, T> sums,
                             const small_vector<what.size, T> &own, bool lacks_ones) {
@@ -104,35 +114,36 @@ ZELK_INLINE void finish_row(const block_mv_job<T> &job, int64_t i, small_vector<
   using vector = small_vector<n, T>;
   if constexpr (!what.whole_blocks()) {
     const auto old = sums;
-    sums = vector::of([&](int r) { return what.sums_apart(r) ? own.at[r] + old.at[r] : old.at[r]; });
+    sums = vector::of([&](int r) { return what.sums_apart(r) ? own[r] + old[r] : old[r]; });
   } else if constexpr (what.single && !wide_index && what.me.side != mv_side::whole) {
-    if (sums.is_zero()) sums = {}; // no -0
+    if (is_zero(sums)) sums = {}; // no -0
   }
   if (lacks_ones) sums.add(vector::from(job.x + i * n));
-  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
-    put_sum<true>(job.alpha, sums.at[r], job.beta, job.y + i * n + r);
-  });
+  unrolled<n>([&]<int r>()
+                  __attribute__((always_inline)) { put_sum<true>(job.alpha, sums[r], job.beta, job.y + i * n + r); });
 }
 
 template <class T, small_case what> static void gather_small_rows(block_mv_job<T> job) {
+  tell<what>(job);
   constexpr int n = what.size, lanes = what.lanes();
   constexpr bool dots = !what.column_major;
   constexpr block_order order = what.own_order(), usual = what.general() ? order.rounded() : order;
   using vector = small_vector<n, T>;
   using packed = packed_vector<n, T>;
-  job.a.size = n; // the compiler knows it now
   using sums_type = std::conditional_t<what.whole_blocks() && can_pack<T>(n, usual, dots), packed, vector>;
   for (int64_t i = job.begin; i < job.end; ++i) {
     bool lacks_ones = what.me.unit;
     const auto add = [&]<block_order order, block_order diagonal_order>(auto &sums, vector &own, int64_t p)
         __attribute__((always_inline)) {
-      const int64_t column = job.a.column(p);
-      if (!what.uses(i, column)) return;
-      const T *const block = job.a.block(p), *const x = job.x + column * n;
-      job.a.prefetch_behind(block);
-      if (what.whole_blocks() || column != i) return add_block<order, dots>(sums, block, x);
-      lacks_ones = false;
-      add_diagonal<what, diagonal_order>(block, vector::from(x).at, own, sums);
+      visit_block(
+          job, i, p,
+          [&](int64_t column, int64_t p)
+              __attribute__((always_inline)) { add_block<order, dots>(sums, job.a.block(p), job.x + column * n); },
+          [&](int64_t p) __attribute__((always_inline)) {
+            if constexpr (!what.whole_blocks())
+              add_diagonal<what, diagonal_order>(job.a.block(p), vector::from(job.x + i * n).data(), own, sums);
+            lacks_ones = false;
+          });
     };
     int64_t p = job.a.begin(i);
     const int64_t end = job.a.end(i);
@@ -148,14 +159,17 @@ template <class T, small_case what> static void gather_small_rows(block_mv_job<T
           });
         }
         meet<lanes>(side_by_side), meet<lanes>(owns);
-        unrolled<n>([&]<int r>() __attribute__((always_inline)) { sums.at[r] = side_by_side[0].at[r]; });
+        if constexpr (std::is_same_v<sums_type, packed>)
+          sums = side_by_side[0];
+        else
+          sums = vector::of([&](int r) { return side_by_side[0][r]; });
         own = owns[0];
       }
     }
     // With 32-bit indices, the last of an odd number of blocks fuses its products.
     const int64_t paired = what.general() && n == 2 && !wide_index ? p + (end - p) / 2 * 2 : end;
     for (; p < paired; ++p) add.template operator()<usual, what.diagonal_order()>(sums, own, p);
-    auto all = vector::of([&](int r) { return sums.at[r]; });
+    auto all = vector::of([&](int r) { return sums[r]; });
     if (p < end) add.template operator()<order, in_order>(all, own, p);
     finish_row<what>(job, i, all, own, lacks_ones);
   }
@@ -174,42 +188,38 @@ template <class T, small_case what> static void spread_small_rows(block_mv_job<T
   constexpr block_order order = what.spread_order();
   constexpr bool packs = std::is_same_v<spread_type, T> && can_pack<T>(n, order, what.column_major);
   using vector = small_vector<n, T>;
-  job.a.size = n;
+  tell<what>(job);
   for (int64_t i = job.begin; i < job.end; ++i) {
     T *const own_y = job.y + i * n;
     const vector x = vector::from(job.x + i * n);
-    const auto wide_x = small_vector<n, spread_type>::of([&](int r) { return x.at[r]; });
+    const auto wide_x = small_vector<n, spread_type>::of([&](int r) { return x[r]; });
     vector own{}, others{};
     if constexpr (has_own && !sums_first) own = vector::from(own_y);
-    bool lacks_ones = what.me.unit;
-    for (int64_t p = job.a.begin(i), end = job.a.end(i); p < end; ++p) {
-      const int64_t column = job.a.column(p);
-      if (!what.uses(i, column)) continue;
-      const T *const block = job.a.block(p);
-      job.a.prefetch_behind(block);
-      if (!what.whole_blocks() && column == i) {
-        add_diagonal<what, what.diagonal_order()>(block, x.at, own, own);
-        lacks_ones = false;
-        continue;
-      }
-      if constexpr (what.mirrors())
-        add_block_in<what.own_order(), !what.column_major, own_type>(sums_first ? others : own, block,
-                                                                     job.x + column * n);
-      T *const y = job.y + column * n;
-      if constexpr (packs) {
-        auto sums = packed_vector<n, T>::from(y);
-        add_block<order, what.column_major>(sums, block, x.at);
-        sums.put(y);
-      } else {
-        vector sums = vector::from(y);
-        add_block_in<order, what.column_major, spread_type>(sums, block, wide_x.at);
-        sums.put(y);
-      }
-    }
-    if (lacks_ones) own.add(x);
+    walk_row(
+        job, i,
+        [&](int64_t column, int64_t p) __attribute__((always_inline)) {
+          const T *const block = job.a.block(p);
+          if constexpr (what.mirrors())
+            add_block_in<what.own_order(), !what.column_major, own_type>(sums_first ? others : own, block,
+                                                                         job.x + column * n);
+          T *const y = job.y + column * n;
+          if constexpr (packs) {
+            auto sums = packed_vector<n, T>::from(y);
+            add_block<order, what.column_major>(sums, block, x.data());
+            sums.put(y);
+          } else {
+            vector sums = vector::from(y);
+            add_block_in<order, what.column_major, spread_type>(sums, block, wide_x.data());
+            sums.put(y);
+          }
+        },
+        [&](int64_t p) __attribute__((always_inline)) {
+          add_diagonal<what, what.diagonal_order()>(job.a.block(p), x.data(), own, own);
+        },
+        [&] { own.add(x); });
     if constexpr (sums_first) {
       for (const vector &sums : {own, others}) {
-        if (sums.is_zero()) continue;
+        if (is_zero(sums)) continue;
         vector y = vector::from(own_y);
         y.add(sums);
         y.put(own_y);

@@ -2,8 +2,8 @@
 // join their products in the same way, four at a time.
 #pragma once
 
-#include "simd/unrolled.h"
 #include "sparse/blocks/small_orders.h"
+#include "sparse/blocks/small_vector.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -36,34 +36,13 @@ ZELK_INLINE W add_products(W sum, const Entry &entry, const W *x) {
   return apart ? sum + part : part;
 }
 
-template <int n, class T> struct small_vector {
-  T at[n];
-
-  template <class Element> static ZELK_INLINE small_vector of(const Element &element) {
-    if constexpr (n == 2)
-      return {{T(element(0)), T(element(1))}};
-    else
-      return {{T(element(0)), T(element(1)), T(element(2))}};
-  }
-  static ZELK_INLINE small_vector from(const T *x) {
-    return of([=](int r) { return load<T>(x + r); });
-  }
-  ZELK_INLINE void put(T *y) const {
-    unrolled<n>([&]<int r>() __attribute__((always_inline)) { store(y + r, at[r]); });
-  }
-  ZELK_INLINE void add(const small_vector &other) {
-    *this = of([&](int r) { return at[r] + other.at[r]; });
-  }
-  ZELK_INLINE bool is_zero() const { return at[0] == 0 && at[1] == 0 && at[n - 1] == 0; }
-};
-
 // Adds a block's product with x, computed in W. With `dots` the products of an element lie in a line of the block.
 template <block_order order, bool dots, class W, int n, class T, class X>
 ZELK_INLINE void add_block_in(small_vector<n, T> &sums, const T *block, const X *x) {
   const W wide[3] = {load<X>(x), load<X>(x + 1), load<X>(x + n - 1)};
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const auto entry = [=](int c) -> W { return load<T>(block + (dots ? r * n + c : c * n + r)); };
-    sums.at[r] = T(add_products<order.rows[r], 0, n>(W(sums.at[r]), entry, wide));
+    sums[r] = T(add_products<order.rows[r], 0, n>(W(sums[r]), entry, wide));
   });
 }
 template <block_order order, bool dots, int n, class T>
@@ -86,6 +65,8 @@ template <class T> ZELK_INLINE quad<T> load_pair(const T *x) {
 // Behind the n elements lies anything.
 template <int n, class T> struct packed_vector {
   quad<T> at;
+
+  ZELK_INLINE T operator[](int r) const { return at[r]; }
 
   static ZELK_INLINE packed_vector from(const T *x) {
     if constexpr (n == 2) return {load_pair(x)};

@@ -305,4 +305,14 @@ TEST(small_complex_blocks, take_turns_in_general_matrices) {
   }
 }
 
+// Imaginary products that cancel join a sum as +0, which turns a -0 positive.
+TEST(small_complex_blocks, add_what_cancels_in_conjugated_products) {
+  using E = zelk_complex_double;
+  const index_t starts[] = {0, 1}, column = 0;
+  const E block[4] = {{0, 1}, {}, {0, -1}, {}}, x[2] = {{1, -0.0}, {1, -0.0}};
+  std::vector<E> y = {{0, -0.0}, {}};
+  mv_kernels<E>::by_blocks(0, 1, 0, starts, starts + 1, &column, block, {}, {}, x, y.data(), CT, block_lower, 0, 2);
+  EXPECT_TRUE(same_bits(y, std::vector<E>(2)));
+}
+
 } // namespace zelk::test::ZELK_WIDTH
