@@ -1,7 +1,7 @@
 // Solves with a handle's matrix of square blocks: a block row a call, or whole where it isn't prepared.
 #include "core/sparse/solves.h"
 
-#include <memory>
+#include <utility>
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/levels.h"
