@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <vector>
 
 #include "core/zelk_core_settings.h"
@@ -37,6 +38,15 @@ SPARSE_API(double, d, sparse_double)
 SPARSE_API(float, s, sparse_single)
 SPARSE_API(zelk_complex_float, c, sparse_single_complex)
 SPARSE_API(zelk_complex_double, z, sparse_double_complex)
+
+template <class T> double size_of(const T &x) {
+  if constexpr (is_complex<T>)
+    return std::hypot(x.re, x.im);
+  else
+    return std::abs(x);
+}
+
+template <class T> double distance(const T &a, const T &b) { return size_of(sum_of(a, negated(b))); }
 
 // Whole numbers, about one in `every` of them stored; the others are zero. Some rows and columns stay empty.
 template <class T> dense_matrix<T> sparse_numbers(index_t rows, index_t cols, uint64_t seed, int every = 3) {

@@ -8,13 +8,6 @@
 namespace zelk::test::ZELK_WIDTH {
 namespace {
 
-template <class T> double distance(const T &a, const T &b) {
-  if constexpr (is_complex<T>)
-    return std::hypot(a.re - b.re, a.im - b.im);
-  else
-    return std::abs(a - b);
-}
-
 // ---- a number at a time ----
 
 template <class T> T less_product(T sum, T a, T x) {

@@ -6,13 +6,6 @@
 namespace zelk::test::ZELK_WIDTH {
 namespace {
 
-template <class T> double distance(const T &a, const T &b) {
-  if constexpr (is_complex<T>)
-    return std::hypot(a.re - b.re, a.im - b.im);
-  else
-    return std::abs(a - b);
-}
-
 // A matrix that solves as `descr` says, in blocks: what they take of it, and the same with NaN where they mustn't look.
 template <class T> struct system {
   sparse_descr descr;

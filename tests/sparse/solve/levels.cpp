@@ -57,13 +57,6 @@ template <class T> struct large_matrix {
   }
 };
 
-template <class T> double size_of(const T &x) {
-  if constexpr (is_complex<T>)
-    return std::hypot(x.re, x.im);
-  else
-    return std::abs(x);
-}
-
 template <class T> void check_solves(const large_matrix<T> &a, bool by_level) {
   const std::vector<T> x = rough_numbers<T>(a.n, 3);
   for (const bool lower : {true, false}) {
@@ -77,7 +70,7 @@ template <class T> void check_solves(const large_matrix<T> &a, bool by_level) {
       zelk_core_set_threads(1);
       const std::vector<T> alone = a.solve(descr, x);
       double error = 0;
-      for (index_t i = 0; i < a.n; ++i) error = std::max(error, size_of(sum_of(alone[i], negated(expected[i]))));
+      for (index_t i = 0; i < a.n; ++i) error = std::max(error, distance(alone[i], expected[i]));
       EXPECT_LT(error, 100 * std::numeric_limits<real_of<T>>::epsilon());
       for (int threads = 2; threads <= 8; ++threads) {
         zelk_core_set_threads(threads);
