@@ -19,11 +19,28 @@ ZELK_INLINE index_t diagonal_of(index_t all, int) { return all; }
 ZELK_INLINE index_t diagonal_of(const index_t *each, int lane) { return each[lane]; }
 } // namespace detail
 
+// A register of elements that lie at place(0), place(1) ... Complex ones move as a whole, single ones like doubles.
+template <class V, class T, class Place> ZELK_INLINE V collect(const Place &place) {
+  constexpr int count = sizeof(V) / sizeof(T);
+  if constexpr (sizeof(T) == 16) {
+    using half = reg<real_of<T>, lanes<V> / 2>;
+    return join(load<half>(place(0)), load<half>(place(1)));
+  } else if constexpr (sizeof(T) == 8 && count == 4) {
+    using half = reg<real_of<T>, lanes<V> / 2>;
+    return join(collect<half, T>(place), collect<half, T>([&](int i) { return place(i + 2); }));
+  } else if constexpr (sizeof(T) == 8) { // the compiler would load the second one by itself
+    const void *first = place(0), *second = place(1);
+    return V(_mm_loadh_pd(_mm_load_sd(static_cast<const double *>(first)), static_cast<const double *>(second)));
+  } else {
+    return from_elements<V, T>([&](int i) { return load<T>(place(i)); });
+  }
+}
+
 // x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part x
 // isn't touched, since it may end there, and zeros come instead.
 template <part which, class V, class T, class Diagonal>
 ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, Diagonal diagonal) {
-  auto element = [=](int lane) {
+  auto place = [=](int lane) {
     index_t column;
     if constexpr (wide_index) {
       column = columns[lane];
@@ -35,19 +52,27 @@ ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, D
     if constexpr (which != part::all) {
       if (!lies_in<which>(column, detail::diagonal_of(diagonal, lane))) from = detail::nothing;
     }
-    return load<reg<real_of<T>, parts<T>>>(from);
+    return from;
   };
-  if constexpr (std::is_same_v<T, zelk_complex_float>) // moved like doubles
-    return V(
-        gather<which, reg<double, lanes<V> / 2>>(reinterpret_cast<const unaligned<double> *>(x), columns, diagonal));
-  else if constexpr (is_complex<T>)
-    return join(element(0), element(1));
-  else if constexpr (lanes<V> == 8)
-    return V{element(0), element(1), element(2), element(3), element(4), element(5), element(6), element(7)};
-  else if constexpr (lanes<V> == 4)
-    return V{element(0), element(1), element(2), element(3)};
-  else
-    return V{element(0), element(1)};
+  return collect<V, T>(place);
+}
+
+// Whether all of a row's entries lie in a part of the matrix: then nobody has to ask for each.
+template <part which, class T> ZELK_INLINE bool all_lie_in(const csr_row<T> &row, index_t diagonal) {
+  if constexpr (which == part::all) {
+    return true;
+  } else {
+    using I = reg<index_t>;
+    constexpr int w = lanes<I>;
+    const I own = I{} + diagonal;
+    I outside{};
+    int64_t p = row.begin;
+    for (; p <= row.end - w; p += w) outside |= ~I(lies_in<which>(load<I>(row.columns + p), own));
+    if (p < row.end)
+      outside |=
+          ~I(lies_in<which>(load_part<I>(row.columns + p, row.end - p), own)) & I(lane_mask<index_t>(row.end - p));
+    return _mm256_testz_si256(__m256i(outside), __m256i(outside));
+  }
 }
 
 // Values times elements of x. `x` points to the element of stored column 0, `diagonal` is the row's own column as it
