@@ -1,5 +1,10 @@
 // Sweeps over triangles in slices, beyond the caches, against reading as many bytes as must move.
 #include "zelk_avx2/sparse_sweeps.h"
+#include "core/team.h"
+#include "core/zelk_core_settings.h"
+
+extern "C" sparse_status zelk_core_sparse_trsv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
+                                                  void *);
 #include "bench/support/limits.h"
 #include "rounding/products.h"
 
@@ -76,7 +81,63 @@ static void add(const std::string &name, bool upper, int kind, Kernel kernel) {
   ADD_BACKWARD(letter##_sv_bwd_ker0, T, I, width, 1)                                                                   \
   ADD_BACKWARD(letter##_sv_bwd_ker0_high_opt, T, I, width, 1)
 
+// ---- whole solves with a handle: row by row or prepared, on one thread or on all ----
+
+enum class shape { band, grid, scattered };
+
+static std::vector<int32_t> columns_left_of(shape how, int32_t i, uint64_t &state) {
+  if (how == shape::grid) return {i - 300, i % 300 > 0 ? i - 1 : -1};
+  std::vector<int32_t> columns;
+  for (int32_t k = 8; k > 0; --k) {
+    state = state * 6364136223846793005u + 1442695040888963407u;
+    columns.push_back(how == shape::band ? i - k : int32_t((state >> 33) % std::max(i, 1)));
+  }
+  std::sort(columns.begin(), columns.end());
+  return columns;
+}
+
+static void solve_lower(benchmark::State &state, shape how, int32_t rows, bool prepared) {
+  std::vector<int32_t> starts = {0}, columns;
+  std::vector<double> values, x(rows, 1), y(rows);
+  uint64_t random = 1;
+  for (int32_t i = 0; i < rows; ++i) {
+    for (const int32_t j : columns_left_of(how, i, random)) {
+      if (j < 0 || j >= i) continue;
+      columns.push_back(j);
+      values.push_back(0.01);
+    }
+    columns.push_back(i);
+    values.push_back(2);
+    starts.push_back(columns.size());
+  }
+  sparse_handle_i4 *handle;
+  zelk_sparse_d_create_csr_i4_avx2(&handle, 0, rows, rows, starts.data(), &starts[1], columns.data(), values.data());
+  const sparse_descr descr = {sparse_triangular, sparse_lower, sparse_non_unit};
+  if (prepared) {
+    zelk_sparse_set_sv_hint_i4_avx2(handle, sparse_as_is, descr, 1000);
+    zelk_sparse_optimize_i4_avx2(handle);
+  }
+  const double one = 1, bytes = 12.0 * columns.size() + 20.0 * rows;
+  zelk_core_set_threads(state.range(0));
+  race(
+      state, bytes, [&] { zelk_core_sparse_trsv_i4(sparse_as_is, &one, handle, descr, x.data(), y.data()); },
+      traffic_limit(traffic::reading, bytes));
+  zelk_core_set_threads(0);
+  zelk_sparse_destroy_i4_avx2(handle);
+}
+
+static void add_solves(const std::string &name, shape how, int32_t rows) {
+  add_race("d/i4/" + name + "/by_rows", 20, solve_lower, how, rows, false)->ArgName("threads")->Arg(1);
+  add_race("d/i4/" + name + "/prepared", 20, solve_lower, how, rows, true)
+      ->ArgName("threads")
+      ->Arg(1)
+      ->Arg(zelk_core_processors());
+}
+
 [[maybe_unused]] static const bool added = [] {
+  add_solves("band", shape::band, 500000);
+  add_solves("grid", shape::grid, 90000);
+  add_solves("scattered", shape::scattered, 1000000);
   ADD(s, float, int32_t, i4)
   ADD(d, double, int32_t, i4)
   ADD(c, zelk_complex_float, int32_t, i4)

@@ -14,11 +14,14 @@
 
 static constexpr int most_members = 256;
 
-// Counts the calls to a member, which takes part whenever the number has changed.
-struct alignas(64) member_calls {
-  std::atomic<int> count;
+// What a member is to do: the number changes from odd to even when it is called, and back when somebody takes that
+// call. That is the member itself, or the caller, who didn't want to wait for it any more.
+struct alignas(64) member_call {
+  std::atomic<unsigned> number;
+
+  bool take(unsigned called) { return number.compare_exchange_strong(called, called + 1, std::memory_order_acq_rel); }
 };
-static member_calls calls[most_members];
+static member_call calls[most_members];
 
 static struct {
   void (*body)(const void *task, int rank, int size);
@@ -34,12 +37,12 @@ static int standing = 1;                     // members that there are, with the
 static thread_local bool inside_body;
 
 // Waits until the value isn't `old` any more, attentively for a moment, then asleep.
-static int next_value(const std::atomic<int> &value, int old) {
+template <class T> static T next_value(const std::atomic<T> &value, T old) {
   using clock = std::chrono::steady_clock;
   constexpr auto attention = std::chrono::microseconds(100);
   for (clock::time_point start = clock::now(); clock::now() - start < attention; std::this_thread::yield()) {
     for (int i = 0; i < 100; ++i) {
-      if (const int now = value.load(std::memory_order_acquire); now != old) return now;
+      if (const T now = value.load(std::memory_order_acquire); now != old) return now;
       _mm_pause();
     }
   }
@@ -49,8 +52,9 @@ static int next_value(const std::atomic<int> &value, int old) {
 
 static void stand(int rank) {
   inside_body = true;
-  for (int seen = 0;;) {
-    seen = next_value(calls[rank].count, seen);
+  for (unsigned seen = 1;;) {
+    seen = next_value(calls[rank].number, seen);
+    if (seen % 2 != 0 || !calls[rank].take(seen++)) continue;
     _mm_setcsr(work.rounding);
     work.body(work.task, rank, work.size);
     if (at_work.fetch_sub(1, std::memory_order_acq_rel) == 1) at_work.notify_one();
@@ -75,7 +79,7 @@ static void grow(int size) {
   pthread_sigmask(SIG_BLOCK, &sent, &before);
   try {
     for (; standing < size; ++standing) {
-      calls[standing].count = 0;
+      calls[standing].number = 1;
       std::thread(stand, standing).detach();
     }
   } catch (const std::system_error &) { // a smaller team does
@@ -90,7 +94,7 @@ int zelk_core_processors() {
 
 int zelk_core_team_limit() { return inside_body ? 1 : zelk_core_processors(); }
 
-int zelk_core_run_team(int wanted, void (*body)(const void *task, int rank, int size), const void *task) {
+static int run(int wanted, void (*body)(const void *task, int rank, int size), const void *task, bool waits_for_all) {
   const bool within = inside_body;
   const bool alone = wanted < 2 || within || taken.exchange(1, std::memory_order_acquire);
   inside_body = true;
@@ -102,15 +106,27 @@ int zelk_core_run_team(int wanted, void (*body)(const void *task, int rank, int 
     work = {body, task, size, _mm_getcsr()};
     at_work.store(size - 1, std::memory_order_relaxed);
     for (int rank = 1; rank < size; ++rank) {
-      calls[rank].count.fetch_add(1, std::memory_order_release);
-      calls[rank].count.notify_one();
+      calls[rank].number.fetch_add(1, std::memory_order_release);
+      calls[rank].number.notify_one();
     }
   }
   body(task, 0, size);
   if (!alone) {
+    for (int rank = 1; rank < size && !waits_for_all; ++rank) {
+      const unsigned number = calls[rank].number.load(std::memory_order_relaxed);
+      if (number % 2 == 0 && calls[rank].take(number)) at_work.fetch_sub(1, std::memory_order_relaxed);
+    }
     for (int left = at_work.load(std::memory_order_acquire); left > 0;) left = next_value(at_work, left);
     taken.store(0, std::memory_order_release);
   }
   inside_body = within;
   return size;
+}
+
+int zelk_core_run_team(int wanted, void (*body)(const void *task, int rank, int size), const void *task) {
+  return run(wanted, body, task, true);
+}
+
+void zelk_core_run_helpers(int wanted, void (*body)(const void *task, int rank, int size), const void *task) {
+  run(wanted, body, task, false);
 }

@@ -7,6 +7,8 @@
 // Results mustn't depend on the size: where sums do, cut the work into parts that the caller chose, with on_parts.
 #pragma once
 
+#include <atomic>
+
 #include "zelk_avx2/types.h"
 
 ZELK_BEGIN
@@ -20,6 +22,10 @@ ZELK_EXPORT int zelk_core_team_limit(void);
  * is `wanted` or less, and known before the first body starts, so bodies may wait for each other (frame/barrier.h).
  * Returns the size when all have ended. Bodies round as the caller does, and don't throw. */
 ZELK_EXPORT int zelk_core_run_team(int wanted, void (*body)(const void *task, int rank, int size), const void *task);
+/* The same for bodies that share out the work among themselves as they go: whoever hasn't begun when rank 0 ends isn't
+ * waited for, and never runs. On a busy machine that may be most of them. */
+ZELK_EXPORT void zelk_core_run_helpers(int wanted, void (*body)(const void *task, int rank, int size),
+                                       const void *task);
 
 ZELK_END
 
@@ -31,7 +37,10 @@ template <class Body> int on_team(int wanted, const Body &body) {
 
 // Runs body(0) to body(parts - 1), each once, on up to as many threads. They don't wait for each other.
 template <class Body> void on_parts(int parts, const Body &body) {
-  on_team(parts, [&](int rank, int size) {
-    for (int part = rank; part < parts; part += size) body(part);
-  });
+  std::atomic<int> next = 0;
+  const auto take_parts = [&] {
+    for (int part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) body(part);
+  };
+  zelk_core_run_helpers(
+      parts, [](const void *task, int, int) { (*static_cast<decltype(take_parts) *>(task))(); }, &take_parts);
 }

@@ -21,9 +21,9 @@ template <class Work> static void share(size_t count, size_t unit, size_t least,
     work(0, count);
     return;
   }
-  on_team(static_cast<int>(threads), [&](size_t rank, size_t size) {
-    const size_t first = units * rank / size * unit;
-    work(first, (rank + 1 < size ? units * (rank + 1) / size * unit : count) - first);
+  on_parts(static_cast<int>(threads), [&](size_t part) {
+    const size_t first = units * part / threads * unit;
+    work(first, (part + 1 < threads ? units * (part + 1) / threads * unit : count) - first);
   });
 }
 
@@ -65,7 +65,7 @@ template <class T> static size_t least_lines(size_t lines, size_t length, bool b
 template <class T> static int transpose_square ZELK_SQUARE_ARGS(T) {
   const int threads = static_cast<int>(std::min(processors(), n * n * sizeof(T) / bytes_per_thread));
   if (threads < 2) return 0;
-  on_team(threads, [=](int rank, int size) { worker(n, a, lda, rank, size); });
+  on_parts(threads, [=](int part) { worker(n, a, lda, part, threads); });
   const size_t block = 64 / sizeof(T);
   for (size_t line = 0; line < n; ++line) {
     for (size_t position = std::max(line + 1, n / block * block); position < n; ++position)

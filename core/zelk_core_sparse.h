@@ -99,16 +99,17 @@ using sparse_core_bsr_sypr = sparse_status(int32_t request, int32_t operation, i
 
 ZELK_BEGIN
 
-/* y := alpha·op(A)·x + beta·y for a CSR or CSC matrix, on several threads, with what the matrix was optimized for. The
- * scalars and vectors are of the matrix's element type. y isn't read when beta is 0, and unchanged unless the call
+/* y := alpha·op(A)·x + beta·y for a CSR, CSC or BSR matrix, on several threads, with what the matrix was optimized for.
+ * The scalars and vectors are of the matrix's element type. y isn't read when beta is 0, and unchanged unless the call
  * succeeds. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha,
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
 
-/* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix. Entries may lie in any order; of several on
- * the diagonal the first one counts. A diagonal that is neither stored everywhere nor taken as ones is an invalid
- * value. x and y may be the same vector. y is unchanged unless the call succeeds. */
+/* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix, with what the matrix was optimized for, and
+ * then on several threads if that pays. Entries may lie in any order; of several on the diagonal the first one counts.
+ * A diagonal that is neither stored everywhere nor taken as ones is an invalid value. x and y may be the same vector. y
+ * is unchanged unless the call succeeds. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha,
                                                 zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                                 const void *x, void *y);

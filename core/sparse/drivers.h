@@ -5,6 +5,8 @@
 #include <atomic>
 #include <mutex>
 
+#include "core/team.h"
+#include "core/zelk_core_settings.h"
 #include "core/zelk_core_sparse.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -24,6 +26,18 @@ inline sparse_status check_matrix(int32_t operation, const sparse_handle &a, con
   if (lacks(a.format, *a.data, a.data->values) || lacks(a.format, *a.data, a.data->col_indx))
     return sparse_internal_error;
   return sparse_success;
+}
+
+// Threads for one pass over a matrix: what the setting says, or as many as are worth it.
+inline int threads_for(const sparse_handle &a, const sparse_matrix_data &m) {
+  constexpr int64_t bytes_per_thread = 1 << 19; // below this a thread costs more than it saves
+  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
+  const int64_t n = lines(a.format, m);
+  if (n == 0) return 1;
+  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
+  const int64_t worth =
+      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
+  return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
 }
 
 // run(T{}) for the element type of a handle.

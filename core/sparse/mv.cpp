@@ -5,27 +5,11 @@
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
-#include "core/team.h"
-#include "core/zelk_core_settings.h"
 #include "simd/element.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// Below this size a thread costs more than it saves.
-constexpr int64_t bytes_per_thread = 1 << 19;
-
-static int threads_for(const sparse_handle &a) {
-  if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
-  const sparse_matrix_data &m = *a.data;
-  const int64_t n = lines(a.format, m);
-  if (n == 0) return 1;
-  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
-  const int64_t worth =
-      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth, 1, zelk_core_processors()));
-}
 
 // The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
 struct mv_source {
@@ -45,7 +29,7 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
-  const int threads = threads_for(a);
+  const int threads = threads_for(a, *a.data);
   const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
@@ -56,19 +40,34 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   const sparse_matrix_data &m = source.m;
   const int64_t n = int64_t(operation == sparse_as_is ? a.rows : a.cols) * m.block_size;
   const auto kernel = source.by_columns ? kernels::by_columns : kernels::by_rows;
-  std::atomic<sparse_status> status = sparse_success; // the last failure
-  const auto run = [&](int thread, T *to) {
+  const auto run = [&](int thread, T *to) -> sparse_status {
     const auto [begin, end] = line_share(a.format, m, thread, threads);
     const T *const values = static_cast<const T *>(m.values);
-    if (a.format != sparse_bsr)
-      kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
-    else if (const sparse_status answer =
-                 kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x,
-                                    to, operation, descr, m.block_col_major, m.block_size))
-      status = answer;
+    if (a.format == sparse_bsr)
+      return kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to,
+                                operation, descr, m.block_col_major, m.block_size);
+    kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
+    return sparse_success;
   };
+  std::atomic<sparse_status> status = sparse_success; // the last failure
   if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
-    on_parts(threads, [&](int thread) { run(thread, y); });
+    // Products of blocks ask for a row of sums. Threads that get none take turns with this one, since others have
+    // changed y already.
+    const size_t row = a.format == sparse_bsr ? m.block_size * sizeof(T) : 0;
+    void *spare = row ? allocate(row) : nullptr;
+    if (row && !spare) return sparse_alloc_failed;
+    std::mutex turn;
+    on_parts(threads, [&](int thread) {
+      sparse_status answer = run(thread, y);
+      if (answer == sparse_alloc_failed) {
+        const std::lock_guard lock(turn);
+        release(spare);
+        answer = run(thread, y);
+        spare = allocate(row);
+      }
+      if (answer) status = answer;
+    });
+    release(spare);
     return status;
   }
 
@@ -78,7 +77,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   if (!partials) return sparse_alloc_failed;
   on_parts(threads, [&](int thread) {
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
-    run(thread, partials + thread * n);
+    if (const sparse_status answer = run(thread, partials + thread * n)) status = answer;
   });
   if (status == sparse_success) {
     on_parts(threads, [&](int thread) {

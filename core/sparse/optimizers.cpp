@@ -1,6 +1,6 @@
 // The optimizers that build something.
 #include "core/sparse/layouts.h"
-#include "core/sparse/triangles.h"
+#include "core/sparse/solve_data.h"
 
 using namespace zelk::ZELK_WIDTH;
 

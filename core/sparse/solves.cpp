@@ -1,7 +1,11 @@
-// Solves with a handle's matrix: slice by slice if it was prepared for that, else row by row as it is stored.
+// Solves with a handle's matrix: slice by slice or in a dense block if it was prepared for that, else row by row as it
+// is stored.
+#include <cmath>
 #include <numeric>
 
 #include "core/sparse/drivers.h"
+#include "core/sparse/levels.h"
+#include "core/sparse/solve_data.h"
 #include "core/sparse/triangles.h"
 #include "frame/work.h"
 #include "rounding/products.h"
@@ -14,21 +18,14 @@ template <class T> struct split_matrix {
   index_t n, base;
   const index_t *rows_start, *rows_end, *col_indx;
   const T *values;
-  work<index_t> diagonal;
+  const index_t *diagonal;
 
   // Row i has its diagonal entry.
   bool has_diagonal(index_t i) const { return diagonal[i] < rows_end[i] - base && col_indx[diagonal[i]] - base == i; }
-  // Finds the first entry in each row that isn't left of the diagonal. False if any behind it is out of place.
-  bool find_diagonal() {
-    bool in_place = true;
-    for (index_t i = 0; i < n; ++i) {
-      const index_t end = rows_end[i] - base, own = i + base;
-      index_t p = rows_start[i] - base;
-      while (p < end && col_indx[p] < own) ++p;
-      diagonal[i] = p;
-      for (p += has_diagonal(i); p < end; ++p) in_place &= col_indx[p] > own;
-    }
-    return in_place;
+  bool has_diagonal() const {
+    index_t i = 0;
+    while (i < n && has_diagonal(i)) ++i;
+    return i == n;
   }
 };
 
@@ -57,81 +54,147 @@ template <class T> struct sorted_copy {
       }
     }
     starts[m.n] = at;
-    m = {m.n, 0, starts, starts + 1, columns, values.get(), std::move(m.diagonal)};
+    m = {m.n, 0, starts, starts + 1, columns, values.get(), m.diagonal};
     return sparse_success;
   }
 };
 
+// A system to solve, and who may help.
+template <class T> struct linear_system {
+  const sparse_matrix_data &m;
+  bool lower, unit, conjugated;
+  T alpha;
+  const T *x;
+  T *y;
+  int threads;
+};
+
+// What the optimizer found out about the rows may be missing.
 template <class T>
-static sparse_status solve_triangle(split_matrix<T> m, bool lower, bool unit, T alpha, const T *x, T *y) {
-  const work<index_t> order = obtain<index_t>(m.n);
-  m.diagonal = obtain<index_t>(m.n);
-  if (!order || !m.diagonal) return sparse_alloc_failed;
+static sparse_status solve_by_rows(const linear_system<T> &s, split_matrix<T> m, const sparse_index_buffers *known) {
+  work<index_t> found;
   sorted_copy<T> sorted;
-  if (!m.find_diagonal()) {
-    if (const sparse_status status = sorted.make(m)) return status;
-    m.find_diagonal();
+  const index_t *rows = nullptr;
+  if (known && known->rows) {
+    m.diagonal = known->diagonal;
+    rows = known->rows;
+  } else {
+    found = obtain<index_t>(2 * int64_t(m.n));
+    if (!found) return sparse_alloc_failed;
+    m.diagonal = found.get();
+    if (!find_diagonal(m.n, m.base, m.rows_start, m.rows_end, m.col_indx, found.get())) {
+      if (const sparse_status status = sorted.make(m)) return status;
+      find_diagonal(m.n, m.base, m.rows_start, m.rows_end, m.col_indx, found.get());
+    }
+    std::iota(found.get() + m.n, found.get() + 2 * int64_t(m.n), 0);
+    rows = found.get() + m.n;
   }
-  for (index_t i = 0; i < m.n && !unit; ++i) {
-    if (!m.has_diagonal(i)) return sparse_invalid_value;
-  }
-  std::iota(order.get(), order.get() + m.n, 0);
-  const auto kernel = lower ? solve_kernels<T>::lower_row : solve_kernels<T>::upper_row;
-  const index_t *const bounds = lower ? m.rows_start : m.rows_end;
-  for (index_t i = 0; i < m.n; ++i)
-    kernel(unit, lower ? i : m.n - 1 - i, alpha, m.values, m.col_indx, bounds, order.get(), m.diagonal.get(), x, y,
+  if (!s.unit && !m.has_diagonal()) return sparse_invalid_value;
+  const auto kernel = s.lower ? solve_kernels<T>::lower_row : solve_kernels<T>::upper_row;
+  const index_t *const bounds = s.lower ? m.rows_start : m.rows_end;
+  for (index_t k = 0; k < m.n; ++k)
+    kernel(s.unit, s.lower ? k : m.n - 1 - k, s.alpha, m.values, m.col_indx, bounds, rows, m.diagonal, s.x, s.y,
            m.base);
   return sparse_success;
 }
 
-// Solves with a triangle that was prepared. One set of transposed values serves conjugated ones, too: the vectors are
-// conjugated instead.
-template <class T> static sparse_status solve_prepared(const sparse_triangle &triangle, const sparse_matrix_data &m,
-                                                       bool lower, bool unit, bool conjugated, T alpha, const T *x,
-                                                       T *y) {
-  const work<T> solution = obtain<T>(size_t(m.rows) + 1);
+// One set of transposed values serves conjugated ones, too: the vectors are conjugated instead.
+template <class T> static T right_side(const linear_system<T> &s, int64_t i) {
+  const T scaled = times(s.alpha, T(anywhere(s.x)[i]));
+  return s.conjugated ? conjugate(scaled) : scaled;
+}
+template <class T> static void store_solution(const linear_system<T> &s, int64_t i, T x) {
+  anywhere(s.y)[i] = s.conjugated ? conjugate(x) : x;
+}
+
+template <class T> static sparse_status solve_in_slices(const linear_system<T> &s, const sparse_triangle &triangle) {
+  const int64_t n = s.m.rows;
+  const work<T> solution = obtain<T>(n + 1);
   if (!solution) return sparse_alloc_failed;
-  for (index_t i = 0; i < m.rows; ++i) {
-    const T scaled = times(alpha, T(anywhere(x)[i]));
-    solution[i] = conjugated ? conjugate(scaled) : scaled;
+  solution[n] = {};
+  const void *const inverse = triangle.order ? triangle.inverse : s.m.side->diag->inverse;
+  const auto solve_rows = [&](const index_t *rows, int64_t slice, int64_t begin, int64_t end) {
+    for (int64_t k = begin; k < end; ++k) solution[k] = right_side(s, rows ? rows[k] : k);
+    sweep_triangle<T>(triangle, s.lower, slice, begin, end, s.unit ? nullptr : static_cast<const T *>(inverse),
+                      solution.get());
+    for (int64_t k = begin; k < end; ++k) store_solution(s, rows ? rows[k] : k, solution[k]);
+  };
+  if (triangle.order) {
+    const level_order order(triangle.order);
+    on_levels(order, s.threads,
+              [&](int64_t slice, int64_t begin, int64_t end) { solve_rows(order.rows, slice, begin, end); });
+  } else {
+    solve_rows(nullptr, 0, 0, n);
   }
-  solution[m.rows] = {};
-  sweep_triangle<T>(triangle, m.rows, lower, unit ? nullptr : static_cast<const T *>(m.side->diag->inverse),
-                    solution.get());
-  for (index_t i = 0; i < m.rows; ++i) anywhere(y)[i] = conjugated ? conjugate(solution[i]) : solution[i];
   return sparse_success;
 }
 
-template <class T>
-static sparse_status solve_diagonal(split_matrix<T> m, bool conjugated, bool unit, T alpha, const T *x, T *y) {
-  m.diagonal = obtain<index_t>(m.n);
-  if (!m.diagonal) return sparse_alloc_failed;
-  for (index_t i = 0; i < m.n; ++i) {
-    index_t &p = m.diagonal[i] = m.rows_start[i] - m.base;
-    while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
-    if (!unit && !m.has_diagonal(i)) return sparse_invalid_value;
+// False, with y unchanged, when the solution isn't finite: the block's zeros would spread that to rows that don't
+// depend on it.
+template <class T> static bool solve_in_block(const linear_system<T> &s, const T *block) {
+  using kernels = solve_kernels<T>;
+  constexpr int most = 64;
+  const int n = s.m.rows;
+  T solution[most], ones[most];
+  for (int i = 0; i < n; ++i) {
+    solution[i] = right_side<T>(s, i);
+    ones[i] = number<T>(1);
   }
-  const auto kernel = conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
-  for (index_t i = 0; i < m.n; ++i) kernel(unit, i, alpha, m.values, nullptr, nullptr, m.diagonal.get(), x, y);
+  const auto kernel = n == most ? (s.lower ? kernels::dense_lower_64 : kernels::dense_upper_64)
+                                : (s.lower ? kernels::dense_lower_8 : kernels::dense_upper_8);
+  kernel(block, solution, solution, s.unit ? ones : static_cast<const T *>(s.m.side->diag->inverse));
+  const auto *numbers = reinterpret_cast<const real_of<T> *>(solution);
+  if (!std::all_of(numbers, numbers + n * parts<T>, [](auto number) { return std::isfinite(number); })) return false;
+  for (int i = 0; i < n; ++i) store_solution<T>(s, i, solution[i]);
+  return true;
+}
+
+template <class T>
+static sparse_status solve_diagonal(const linear_system<T> &s, split_matrix<T> m, const sparse_index_buffers *known) {
+  work<index_t> found;
+  if (known && known->rows) {
+    m.diagonal = known->diagonal;
+  } else {
+    found = obtain<index_t>(m.n);
+    if (!found) return sparse_alloc_failed;
+    m.diagonal = found.get();
+    for (index_t i = 0; i < m.n; ++i) {
+      index_t &p = found[i] = m.rows_start[i] - m.base;
+      while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
+    }
+  }
+  if (!s.unit && !m.has_diagonal()) return sparse_invalid_value;
+  const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
+  for (index_t i = 0; i < m.n; ++i) kernel(s.unit, i, s.alpha, m.values, nullptr, nullptr, m.diagonal, s.x, s.y);
   return sparse_success;
 }
 
 template <class T>
 static sparse_status solve(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr, const T *x, T *y) {
-  const bool conjugated = is_complex<T> && operation == sparse_conjugate_transposed, unit = descr.diag == sparse_unit;
   const bool transposed = descr.type == sparse_triangular && operation != sparse_as_is;
   if (transposed) {
     if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, operation)) return status;
   }
   const sparse_matrix_data &m = transposed ? *a.data_t : *a.data;
-  const void *values = transposed && conjugated ? m.conj_values : m.values;
+  const linear_system<T> system = {.m = m,
+                                   .lower = (descr.fill == sparse_lower) != transposed,
+                                   .unit = descr.diag == sparse_unit,
+                                   .conjugated = is_complex<T> && operation == sparse_conjugate_transposed,
+                                   .alpha = alpha,
+                                   .x = x,
+                                   .y = y,
+                                   .threads = threads_for(a, m)};
+  const void *const values = transposed && system.conjugated ? m.conj_values : m.values;
   if (lacks(sparse_csr, m, values)) return sparse_internal_error;
-  split_matrix<T> rows = {a.rows, m.base, m.rows_start, m.rows_end, m.col_indx, static_cast<const T *>(values), {}};
-  if (descr.type == sparse_diagonal) return solve_diagonal<T>(std::move(rows), conjugated, unit, alpha, x, y);
-  const bool lower = (descr.fill == sparse_lower) != transposed;
-  if (const sparse_triangle *triangle = prepared_triangle(a.data_type, m, lower, unit))
-    return solve_prepared<T>(*triangle, m, lower, unit, transposed && conjugated, alpha, x, y);
-  return solve_triangle<T>(std::move(rows), lower, unit, alpha, x, y);
+  const split_matrix<T> rows = {m.rows, m.base, m.rows_start, m.rows_end, m.col_indx, static_cast<const T *>(values),
+                                nullptr};
+  const sparse_index_buffers *const known = m.side ? m.side->indices : nullptr;
+  if (descr.type == sparse_diagonal) return solve_diagonal(system, rows, known);
+  if (const sparse_solve_data *prepared = prepared_solves(a.data_type, m, system.lower, system.unit)) {
+    if (!prepared->dense_diag) return solve_in_slices(system, system.lower ? prepared->lower : prepared->upper);
+    if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;
+  }
+  return solve_by_rows(system, rows, known);
 }
 
 } // namespace zelk::ZELK_WIDTH

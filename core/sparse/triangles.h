@@ -1,32 +1,25 @@
-// Triangles as the optimizers lay them out for solves, and how a driver solves with them.
+// Triangles in slices, as sweeps read them: built by an optimizer, read by a driver.
 #pragma once
 
 #include "core/zelk_core_sparse.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// ---- for drivers ----
-
-// What there is for one triangle of a matrix, with its latest values. Null: solve row by row.
-const sparse_triangle *prepared_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit);
-
-// Solves for a right-hand side in x, which becomes the solution. One more element, behind those of the matrix's rows,
-// must be 0. `inverse` has the reciprocals of the diagonal; without it the diagonal is 1.
-template <class T>
-void sweep_triangle(const sparse_triangle &triangle, index_t rows, bool lower, const T *inverse, T *x);
-
-// ---- for optimizers ----
-
-// Prepares a CSR matrix for solves with a triangle under the hint, if enough calls are expected and copies are welcome.
-sparse_status prepare_solve(sparse_handle &handle, sparse_hint_node &hint);
-
-// Lays out the entries of a square CSR matrix on one side of its diagonal. False, with nothing kept, when memory is
-// short or the rows are so uneven that filling them up would cost too much.
+// Lays out the entries of a square CSR matrix on one side of its diagonal, by level where levels are wide. The values
+// are left to fill_triangle. False, with nothing kept, when memory is short or the rows are so uneven that filling them
+// up would cost too much.
 bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle);
 
 void free_triangle(sparse_triangle &triangle);
 
-// Takes the matrix's values anew. Its entries must be where they were.
+// Takes the matrix's values, and for a triangle by level the reciprocals of its diagonal. The entries must be where
+// they were.
 void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle);
+
+// Solves the triangle's rows begin to end - 1, from slice `slice` on: all of them, or some of a level. x, the whole
+// vector, has their right-hand sides and then the solutions, and behind its last row a 0. `inverse` has the reciprocals
+// of the diagonal; without it the diagonal is 1.
+template <class T> void sweep_triangle(const sparse_triangle &triangle, bool lower, int64_t slice, int64_t begin,
+                                       int64_t end, const T *inverse, T *x);
 
 } // namespace zelk::ZELK_WIDTH

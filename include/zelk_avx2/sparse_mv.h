@@ -1,9 +1,9 @@
 /* Kernels of sparse products with a vector. One call works a range of rows, or of columns, or of elements; the core
  * library splits the product and calls them from its threads.
  *
- * Nothing is validated, and only block matrices allocate. x and y don't overlap. Names, widths and element types are as in sparse.h. An
- * index base that isn't said to count cancels out. A beta of 0 (-0, too; complex: both parts) means that the old y
- * isn't read, but for the kernels with beta in their name.
+ * Nothing is validated, and only block matrices allocate. x and y don't overlap. Names, widths and element types are as
+ * in sparse.h. An index base that isn't said to count cancels out. A beta of 0 (-0, too; complex: both parts) means
+ * that the old y isn't read, but for the kernels with beta in their name.
  */
 #ifndef ZELK_AVX2_SPARSE_MV_H
 #define ZELK_AVX2_SPARSE_MV_H
@@ -38,10 +38,7 @@ ZELK_SPARSE_EACH(int64_t, csc_mv_def_ker, ZELK_SPARSE_MV_DEF)
  *
  * The same for block rows `start` to end - 1 of a BSR matrix. A block_layout of 0 is row-major. Where a matrix that is
  * stored whole has ones on its diagonal, these take the place of whole diagonal blocks. Returns 2 when there is no
- * memory for a row of sums, with y as it was.
- *
- * Serves general matrices, and symmetric and Hermitian ones that are stored whole, in blocks of 1, 4 and more; for
- * others it returns 6 and does nothing. */
+ * memory for a row of sums, with y as it was. */
 #define ZELK_SPARSE_MV_DEF_BLOCKS(I, H, T)                                                                             \
   (I start, I end, I base, const I *rows_start, const I *rows_end, const I *col_indx, const T *values, T alpha,        \
    T beta, const T *x, T *y, int32_t operation, sparse_descr descr, I block_layout, I block_size)

@@ -57,9 +57,15 @@ struct sparse_dia_data {
 };
 
 // One side of a matrix's diagonal in slices of 8 rows, as sweeps read it (see zelk_avx2/sparse_sweeps.h).
+//
+// Without an order the rows are those of the matrix. With one (see core/sparse/levels.h), slices begin anew at every
+// level, places[i] is where row i of the matrix stands, and upper triangles are solved forwards, too. The reciprocals
+// of the diagonal stand in that order, then.
 struct sparse_triangle {
   index_t *start, *steps, *columns, *masks, *kinds;
   void *values, *inner;
+  index_t *order, *places;
+  void *inverse;
 };
 
 struct sparse_solve_data {
@@ -102,9 +108,15 @@ struct sparse_opt_data {
   index_t *range_start;
 };
 
-// Three buffers for the indices of a matrix.
+// What solves row by row need to know about the indices of a matrix: in every row the position, from 0, of the first
+// entry that isn't left of the diagonal; and the rows in their order.
 struct sparse_index_buffers {
-  void *buffers[3];
+  union {
+    struct {
+      index_t *diagonal, *rows;
+    };
+    void *buffers[3];
+  };
 };
 
 // The diagonal, its reciprocals, and for BSR the factors of the diagonal blocks with their pivots. Arrays over rows

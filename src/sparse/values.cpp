@@ -56,14 +56,11 @@ template <class T> static bool store_value(int32_t format, sparse_matrix_data &m
 }
 
 // The copies of the diagonal that solves with an optimized matrix read. Lines count from 0.
-template <class T> static bool set_diagonal(sparse_matrix_data &m, index_t line, T value) {
-  T *diagonal = static_cast<T *>(m.side->diag->diagonal), *inverse = static_cast<T *>(m.side->diag->inverse);
-  if (!diagonal || !inverse) return false;
-  diagonal[line] = value;
-  inverse[line] = diagonal_inverse(value);
+template <class T> static void set_diagonal(sparse_matrix_data &m, index_t line, T value) {
+  static_cast<T *>(m.side->diag->diagonal)[line] = value;
+  static_cast<T *>(m.side->diag->inverse)[line] = diagonal_inverse(value);
   const index_t size = m.opt->solve->dense_block;
   if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[line * (size + 1)] = value;
-  return true;
 }
 
 template <class T> static sparse_status set_value(sparse_handle *handle, index_t row, index_t col, T value) {
@@ -82,8 +79,9 @@ template <class T> static sparse_status set_value(sparse_handle *handle, index_t
   const index_t line = row - m.base;
   const bool in_solves = handle->format == sparse_csr && row == col && line >= 0 && line < m.rows && m.opt &&
                          m.opt->solve && m.side && m.side->diag;
-  if (in_solves && !set_diagonal(m, line, value)) return sparse_invalid_value;
-  if (!store_value(handle->format, m, row, col, value) && !in_solves) return sparse_invalid_value;
+  if (in_solves && (!m.side->diag->diagonal || !m.side->diag->inverse)) return sparse_invalid_value;
+  if (!store_value(handle->format, m, row, col, value)) return sparse_invalid_value;
+  if (in_solves) set_diagonal(m, line, value);
   if (handle->data_t && handle->data_t->values) store_value(handle->format, *handle->data_t, col, row, value);
   mark_changed(handle->data);
   mark_changed(handle->data_t);

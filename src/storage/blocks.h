@@ -13,7 +13,17 @@ namespace zelk {
 
 // ---- lines as they are stored ----
 
-struct plain_lines {
+// add_half_whole() for registers.
+struct half_whole_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (is_complex<T>)
+      return combine_parts(add_half_fused<T>(sum, a, x), add_whole_product<T>(sum, a, x));
+    else
+      return fma(a, x, sum);
+  }
+};
+
+template <bool fuses_last> struct stored_lines {
   template <class T> static constexpr row_sum order() {
     if (is_complex<T>) return sizeof(T) == 8 ? rounded_by_8 : rounded_by_4;
     return by_quarters<T>;
@@ -47,18 +57,29 @@ struct plain_lines {
     });
   }
 
-  // y := y + line 0 · x[0] + line 1 · x[1] ... Double complex has steps of its own for the last size mod 4 elements.
+  // How many elements of y are updated alike. Double complex has a step of its own for the last size mod 4 elements:
+  // always but for blocks of 6, or only for blocks of 5.
+  template <class T> static constexpr int64_t straight(int64_t size) {
+    const bool turns_last = std::is_same_v<T, zelk_complex_double> && (fuses_last ? size == 5 : size != 6);
+    return turns_last ? size / 4 * 4 : size;
+  }
+
+  // y := y + line 0 · x[0] + line 1 · x[1] ...
   template <class T> static void updates(const T *block, int64_t size, const T *x, T *y) {
-    const bool turns_last = std::is_same_v<T, zelk_complex_double> && size != 6;
-    const int64_t straight = turns_last ? size / 4 * 4 : size;
-    each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
-      store(y + i, add_lines<plain_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
-    });
-    for (int64_t i = straight; i < size; ++i) {
-      T sum = load<T>(y + i);
-      for (int64_t j = 0; j < size; ++j) sum = add_half_whole(sum, load<T>(block + j * size + i), load<T>(x + j));
-      store(y + i, sum);
+    const int64_t step = lines_at_once<T>(size);
+    for (int64_t j = 0; j < size; j += step) {
+      const int64_t end = std::min(size, j + step);
+      each_width<T>(0, straight<T>(size), [=]<class V>(V, int64_t i) {
+        store(y + i, add_lines<plain_step, T, false>(load<V>(y + i), block + i, size, j, end, x));
+      });
     }
+    for (int64_t i = straight<T>(size); i < size; ++i)
+      store(y + i, add_lines<half_whole_step, T, false>(load<element_register<T>>(y + i), block + i, size, 0, size, x));
+  }
+
+  // Half a kilobyte of lines: only neighbours are fetched ahead.
+  template <class T> static int64_t lines_at_once(int64_t size) {
+    return std::max<int64_t>(1, 512 / (size * int64_t(sizeof(T))));
   }
 
   // Lines begin to end - 1, one after another, onto the elements of one register. `at` is where they lie in line 0.
@@ -80,25 +101,97 @@ struct plain_lines {
   }
 };
 
+using plain_lines = stored_lines<false>;
+using fused_lines = stored_lines<true>;
+
 // ---- lines whose elements are conjugated ----
+
+// Single precision computes in double and rounds after every step. Sums stay in double from one step to the next, four
+// floats to a register.
+struct conjugated_single_precision {
+  using narrow = reg<float, 4>;
+  using wide = reg<double>;
+
+  template <class T> static ZELK_INLINE wide add(wide sum, wide a, wide x) {
+    using element = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
+    return convert<wide>(convert<narrow>(conjugated_line_step::add<element, false>(sum, a, x)));
+  }
+
+  // Dot products of `count` lines with x. Four sums of each meet first, the last elements follow one by one.
+  template <int count, class T> static ZELK_INLINE void add_dots(const T *lines, int64_t size, const T *x, T *y) {
+    using E = element_register<T>;
+    constexpr int registers = parts<T>, step = 4 / registers;
+    const int64_t end = size / 4 * 4;
+    wide sums[registers][count] = {};
+    for (int64_t k = 0; k < end; k += 4) {
+#pragma GCC unroll 2
+      for (int r = 0; r < registers; ++r) {
+        const int64_t at = k + r * step;
+        const wide other = convert<wide>(load<narrow>(x + at));
+#pragma GCC unroll 4
+        for (int l = 0; l < count; ++l)
+          sums[r][l] = add<T>(sums[r][l], convert<wide>(load<narrow>(lines + l * size + at)), other);
+      }
+    }
+#pragma GCC unroll 4
+    for (int l = 0; l < count; ++l) {
+      E sum = load<E>(y + l);
+      if (end > 0) {
+        const narrow four = convert<narrow>(sums[0][l]);
+        if constexpr (is_complex<T>) {
+          const narrow halves = four + convert<narrow>(sums[1][l]);
+          sum = sum + (low_half(halves) + high_half(halves));
+        } else {
+          sum = sum + ((four[0] + four[2]) + (four[1] + four[3]));
+        }
+      }
+      for (int64_t k = end; k < size; ++k)
+        sum = conjugated_line_step::add<T, true>(sum, load<E>(lines + l * size + k), load<E>(x + k));
+      store(y + l, sum);
+    }
+  }
+
+  // Lines begin to end - 1 onto as many elements as `count` registers hold.
+  template <int count, class T>
+  static ZELK_INLINE void add_lines(const T *at, int64_t size, int64_t begin, int64_t end, const T *x, T *y) {
+    constexpr int step = 4 / parts<T>;
+    wide sums[count];
+#pragma GCC unroll 4
+    for (int r = 0; r < count; ++r) sums[r] = convert<wide>(load<narrow>(y + r * step));
+    for (int64_t j = begin; j < end; ++j) {
+      const wide other = convert<wide>(broadcast_element<narrow>(load<T>(x + j)));
+#pragma GCC unroll 4
+      for (int r = 0; r < count; ++r)
+        sums[r] = add<T>(sums[r], convert<wide>(load<narrow>(at + j * size + r * step)), other);
+    }
+#pragma GCC unroll 4
+    for (int r = 0; r < count; ++r) store(y + r * step, convert<narrow>(sums[r]));
+  }
+};
 
 // Real types add up in another way here, too. Doubles take eight lines at a time.
 struct conjugated_lines {
   static constexpr row_sum by_4_then_whole{{{4, 4}}, rounded_rest};
 
-  template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
-    using E = element_register<T>;
-    constexpr bool in_groups = std::is_same_v<real_of<T>, double>;
-    const int64_t grouped = in_groups ? size / 8 * 8 : size;
-    for (int64_t i = 0; i < size; ++i) {
-      const in_a_row<T> line{block + i * size}, xs{x};
-      const E old = load<E>(y + i);
-      if (i < grouped) {
-        constexpr row_sum order = std::is_same_v<T, double> ? by_4 : by_4_then_whole;
-        store(y + i, sum_row<order>(0, size, products_of<conjugated_line_step>(line, xs), old));
-      } else if constexpr (in_groups) {
-        constexpr row_sum order = is_complex<T> ? rounded_by_4 : quarters_16_4;
-        store(y + i, sum_row<order>(0, size, products_of<difference_step<true>>(line, xs), old));
+  template <class T, bool side_by_side = true> static void dots(const T *block, int64_t size, const T *x, T *y) {
+    if constexpr (sizeof(real_of<T>) == 4) {
+      using lines = conjugated_single_precision;
+      int64_t i = 0;
+      for (; i + 4 <= size; i += 4) lines::add_dots<4>(block + i * size, size, x, y + i);
+      for (; i < size; ++i) lines::add_dots<1>(block + i * size, size, x, y + i);
+    } else {
+      using E = element_register<T>;
+      const int64_t grouped = side_by_side ? size / 8 * 8 : 0;
+      for (int64_t i = 0; i < size; ++i) {
+        const in_a_row<T> line{block + i * size}, xs{x};
+        const E old = load<E>(y + i);
+        if (i < grouped) {
+          constexpr row_sum order = is_complex<T> ? by_4_then_whole : by_4;
+          store(y + i, sum_row<order>(0, size, products_of<conjugated_line_step>(line, xs), old));
+        } else {
+          constexpr row_sum order = is_complex<T> ? rounded_by_4 : quarters_16_4;
+          store(y + i, sum_row<order>(0, size, products_of<difference_step<true>>(line, xs), old));
+        }
       }
     }
   }
@@ -107,14 +200,26 @@ struct conjugated_lines {
     using E = element_register<T>;
     constexpr bool in_groups = std::is_same_v<real_of<T>, double>;
     const int64_t straight = size / 4 * 4, grouped = in_groups ? size / 8 * 8 : 0;
-    plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
-      V sum = load<V>(y + i);
-      int64_t j = 0;
-      if constexpr (std::is_same_v<T, zelk_complex_double>) {
-        for (; j < grouped; j += 8) sum = add_eight(sum, block + j * size + i, size, x + j);
+    constexpr bool is_z = std::is_same_v<T, zelk_complex_double>;
+    const int64_t step = is_z ? 8 : plain_lines::lines_at_once<T>(size);
+    for (int64_t j = 0; j < size; j += step) {
+      const int64_t end = std::min(size, j + step);
+      if constexpr (!in_groups) {
+        using lines = conjugated_single_precision;
+        constexpr int width = 4 / parts<T>;
+        int64_t i = 0;
+        for (; i + 4 * width <= straight; i += 4 * width) lines::add_lines<4>(block + i, size, j, end, x, y + i);
+        for (; i < straight; i += width) lines::add_lines<1>(block + i, size, j, end, x, y + i);
+      } else {
+        plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
+          const V sum = load<V>(y + i);
+          if constexpr (is_z) {
+            if (end - j == 8) return store(y + i, add_eight(sum, block + j * size + i, size, x + j));
+          }
+          store(y + i, plain_lines::add_lines<conjugated_line_step, T, false>(sum, block + i, size, j, end, x));
+        });
       }
-      store(y + i, plain_lines::add_lines<conjugated_line_step, T, false>(sum, block + i, size, j, size, x));
-    });
+    }
     for (int64_t i = straight; i < size; ++i) {
       E sum = load<E>(y + i);
       int64_t j = 0;
@@ -156,6 +261,13 @@ struct conjugated_lines {
   }
 };
 
+// The same with one dot product at a time, as a block that isn't transposed takes them.
+struct conjugated_single_lines : conjugated_lines {
+  template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
+    conjugated_lines::dots<T, false>(block, size, x, y);
+  }
+};
+
 } // namespace zelk
 
 namespace zelk::ZELK_WIDTH {
@@ -172,6 +284,12 @@ template <class T> struct block_matrix {
   ZELK_INLINE int64_t end(int64_t row) const { return int64_t(ends[row]) - base; }
   ZELK_INLINE int64_t column(int64_t position) const { return int64_t(columns[position]) - base; }
   ZELK_INLINE const T *block(int64_t position) const { return values + position * size * size; }
+
+  // Asks for the block that lies a page behind this one: hardware stops at the end of a page.
+  ZELK_INLINE void prefetch_behind(const T *block) const {
+    const char *const next = reinterpret_cast<const char *>(block) + 4096;
+    for (int64_t byte = 0; byte < size * size * int64_t(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
+  }
 
   // y := y + B·x, or with B transposed, for a block B.
   template <class Lines> ZELK_INLINE void add_product(bool transposed, const T *block, const T *x, T *y) const {

@@ -50,6 +50,18 @@ TEST(team, members_see_what_was_written_before_a_meeting) {
   EXPECT_EQ(between.releases, between.arrivals);
 }
 
+// Members that come too late for one call find the next ones as they should.
+TEST(team, runs_every_part_once) {
+  for (int round = 0; round < 3000; ++round) {
+    std::atomic<int> runs[9] = {};
+    on_parts(9, [&](int part) { ++runs[part]; });
+    for (const std::atomic<int> &count : runs) ASSERT_EQ(count, 1);
+    if (round % 100 == 0) {
+      ASSERT_EQ(headcount(5), 5);
+    }
+  }
+}
+
 TEST(team, leaves_calls_from_inside_and_calls_that_find_it_busy_alone) {
   std::atomic<int> within = 0, beside = 0, parts = 0;
   const int limit = zelk_core_team_limit();

@@ -63,10 +63,4 @@ template <class T, int k, class V> ZELK_INLINE V broadcast_row(const V *rows) {
   return pick_lanes<lanes<V>, pick>(rows[k / width], rows[k / width]);
 }
 
-// Calls work.operator()<i>() for 0 to n - 1.
-template <int n, class Work> ZELK_INLINE void unrolled(const Work &work) {
-  [&]<int... i>(std::integer_sequence<int, i...>) { (work.template operator()<i>(), ...); }
-  (std::make_integer_sequence<int, n>{});
-}
-
 } // namespace zelk::ZELK_WIDTH

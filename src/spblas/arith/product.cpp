@@ -18,11 +18,11 @@ template <class T> struct product_entries {
 };
 
 // How a product joins an entry that is there already: fused into it, or rounded first.
-enum class joining { fused, rounded };
+enum class merging { fused, rounded };
 
 // One row of A * B behind position `filled`. Returns the last position filled, or -1 when the capacity ran out. `place`
 // has an item for each column of C: the position of its entry in this row, or 0. It is left as zeros.
-template <class T, joining how>
+template <class T, merging how>
 static int64_t multiply_row(csr_row<T> row, compressed<T> b, index_t *place, int64_t filled, product_entries<T> c) {
   const int64_t before = filled;
   for (int64_t i = row.begin; i < row.end; ++i) {
@@ -34,7 +34,7 @@ static int64_t multiply_row(csr_row<T> row, compressed<T> b, index_t *place, int
       const int64_t at = place[column - 1];
       if (at) {
         const T sum = c.values[at - 1];
-        c.values[at - 1] = how == joining::fused ? plain_step::add<T, false>(sum, x, y) : plus(sum, times(x, y));
+        c.values[at - 1] = how == merging::fused ? plain_step::add<T, false>(sum, x, y) : plus(sum, times(x, y));
       } else {
         if (filled >= c.capacity) return -1;
         c.columns[filled] = column;
@@ -74,7 +74,7 @@ static work<index_t> column_markers(int64_t columns, index_t request) {
 }
 
 // `rows` rows of A * B with a request. Returns the row, from 1, that found no room in request 0.
-template <class T> static int64_t multiply_rows(index_t request, joining how, int64_t rows, const compressed<T> &a,
+template <class T> static int64_t multiply_rows(index_t request, merging how, int64_t rows, const compressed<T> &a,
                                                 const compressed<T> &b, int64_t columns, index_t *markers,
                                                 const product_entries<T> &c, unaligned<index_t> *starts) {
   for (int64_t i = 0; i < rows; ++i) {
@@ -84,8 +84,8 @@ template <class T> static int64_t multiply_rows(index_t request, joining how, in
       continue;
     }
     const int64_t before = starts[i] - 1;
-    const int64_t filled = how == joining::fused ? multiply_row<T, joining::fused>(row, b, markers, before, c)
-                                                 : multiply_row<T, joining::rounded>(row, b, markers, before, c);
+    const int64_t filled = how == merging::fused ? multiply_row<T, merging::fused>(row, b, markers, before, c)
+                                                 : multiply_row<T, merging::rounded>(row, b, markers, before, c);
     if (filled < 0) return i + 1;
     if (request == 0) starts[i + 1] = index_t(filled + 1);
   }
@@ -106,7 +106,7 @@ template <class T> static void multiply ZELK_SPBLAS_MULTIPLY_ARGS(index_t, T) {
   const int64_t before = int64_t(*first) - 1;
   auto *starts = anywhere(ic) + before;
   if (*request == 0) starts[0] = *start + 1;
-  const int64_t full = multiply_rows<T>(*request, *request == 0 ? joining::fused : joining::rounded, *last - before,
+  const int64_t full = multiply_rows<T>(*request, *request == 0 ? merging::fused : merging::rounded, *last - before,
                                         compressed<T>(a, ja, ia).behind(before), {b, jb, ib}, *n, markers.get(),
                                         entries(*request, c, jc, nzmax), starts);
   *info = index_t(full ? before + full : 0);
@@ -128,7 +128,7 @@ template <class T> static void multiply_by_copy ZELK_SPBLAS_MULTIPLY_BY_COPY_ARG
   }
   auto *starts = anywhere(ic);
   starts[0] = 1;
-  const joining how = *request == 0 && (*threads < 4 || *m <= 8000) ? joining::fused : joining::rounded;
+  const merging how = *request == 0 && (*threads < 4 || *m <= 8000) ? merging::fused : merging::rounded;
   for (int64_t from = 0; from < *k; from += width) {
     const int64_t to = std::min<int64_t>(from + width, *k);
     transpose(block, {from, to}, *m, left, is_complex<T> && *conj == 1);

@@ -173,8 +173,7 @@ TEST(sparse_mv, multiplies_matrices_without_entries) {
 
 TEST(sparse_mv, reports_what_is_missing) {
   const auto a = sparse_numbers<double>(30, 30, 5);
-  const stored_matrix<double> stored(a), wide(sparse_numbers<double>(4, 5, 8)), coo(a, {.format = sparse_coo}),
-      blocks(a, {.format = sparse_bsr, .block_size = 2});
+  const stored_matrix<double> stored(a), wide(sparse_numbers<double>(4, 5, 8)), coo(a, {.format = sparse_coo});
   const double one = 1;
   const std::vector<double> x(30, 1), old(30, 7);
   std::vector<double> y = old;
@@ -188,7 +187,6 @@ TEST(sparse_mv, reports_what_is_missing) {
   EXPECT_EQ(run(stored.handle, sparse_as_is, {27, 40, 50}), sparse_invalid_value);
   EXPECT_EQ(run(wide.handle, sparse_as_is, lower), sparse_invalid_value);
   EXPECT_EQ(run(coo.handle, sparse_as_is, general), sparse_not_supported);
-  EXPECT_EQ(run(blocks.handle, sparse_as_is, general), sparse_not_supported);
   EXPECT_EQ(y, old);
 
   // Row pointers alone are a matrix, too, but values don't make it one that can be multiplied.

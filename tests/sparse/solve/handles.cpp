@@ -57,7 +57,7 @@ TEST(sparse_solve, finds_known_solutions) {
   const int64_t blocks = zelk_core_live_blocks();
   for_each_type([]<class T>(T) {
     for (const storage &how : {storage{}, {.base = 1, .reversed = true}, {.base = 1, .three_array = false}}) {
-      for (index_t n : {1, 2, 7, 33, 70}) {
+      for (index_t n : {1, 2, 8, 33, 64, 70}) {
         for (bool lower : {true, false}) {
           for (int32_t diag : {sparse_non_unit, sparse_unit}) {
             auto a = triangle<T>(n, lower, diag == sparse_unit);

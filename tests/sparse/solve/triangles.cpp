@@ -1,6 +1,7 @@
 // Triangles of CSR matrices in slices: built, solved with, and filled with new values.
 #include "core/sparse/triangles.h"
 
+#include "sparse/solve/sweeps.h"
 #include "tests/sparse/matrices.h"
 
 namespace zelk::test::ZELK_WIDTH {
@@ -26,7 +27,7 @@ template <class T> void expect_solutions(const dense_matrix<T> &a, const sparse_
     }
     const guarded<T> inverse(reciprocals);
     guarded<T> x(rhs);
-    sweep_triangle<T>(triangle, n, lower, unit ? nullptr : inverse.data(), x);
+    sweep_triangle<T>(triangle, lower, 0, 0, n, unit ? nullptr : inverse.data(), x);
     std::vector<T> got = x.values();
     got.pop_back();
     for (T &element : got) element = sum_of(element, T{}); // -0 is as good as 0
@@ -48,6 +49,7 @@ TEST(sparse_triangles, solve_exactly) {
         sparse_matrix_data &m = *matrix.handle->data;
         sparse_triangle triangle = {};
         ASSERT_TRUE(add_triangle(sparse_api<T>::data_type, m, lower, triangle));
+        fill_triangle(sparse_api<T>::data_type, m, lower, triangle);
         expect_solutions(a, triangle, lower);
 
         dense_matrix<T> doubled = a;
@@ -57,6 +59,68 @@ TEST(sparse_triangles, solve_exactly) {
         expect_solutions(doubled, triangle, lower);
         free_triangle(triangle);
       }
+    }
+  });
+}
+
+// One step of Gauss-Seidel over the rows in the given order.
+template <class T>
+static void improve(const dense_matrix<T> &a, const std::vector<T> &rhs, bool upwards, std::vector<T> &x) {
+  for (index_t k = 0; k < a.rows; ++k) {
+    const index_t i = upwards ? a.rows - 1 - k : k;
+    T rest = rhs[i];
+    for (index_t j = 0; j < a.rows; ++j) {
+      if (j != i) rest = sum_of(rest, negated(product_of(a(i, j), x[j])));
+    }
+    x[i] = product_of(rest, conjugate(a(i, i))); // all of size 1
+  }
+}
+
+// Sweeps hand on what is left of the right-hand side, and the entries' share. So two symmetric steps of Gauss-Seidel
+// that start from 0 take four sweeps, and no product with the matrix.
+TEST(sparse_triangles, serve_symmetric_gauss_seidel) {
+  for_each_type([]<class T>(T) {
+    using sweeps = sweep_kernels<T>;
+    for (index_t n = 1; n <= 45; ++n) {
+      SCOPED_TRACE(testing::Message() << sizeof(T) << " bytes, order " << n);
+      auto a = sparse_numbers<T>(n, n, n, n <= 16 ? 6 : 30); // few, so that all numbers stay exact
+      for (index_t i = 0; i < n; ++i) a(i, i) = number<T>(i % 3 ? 1 : -1);
+      if (is_complex<T>) a(0, 0) = number<T>(0, 1);
+      const std::vector<T> right_side = whole_numbers<T>(n, n, 2);
+      std::vector<T> expected(n), diagonal;
+      for (int step = 0; step < 4; ++step) improve(a, right_side, step % 2, expected);
+      for (index_t i = 0; i < n; ++i) diagonal.push_back(conjugate(a(i, i)));
+
+      const stored_matrix<T> matrix(a);
+      sparse_triangle lower = {}, upper = {};
+      for (sparse_triangle *t : {&lower, &upper}) {
+        ASSERT_TRUE(add_triangle(sparse_api<T>::data_type, *matrix.handle->data, t == &lower, *t));
+        fill_triangle(sparse_api<T>::data_type, *matrix.handle->data, t == &lower, *t);
+      }
+      const index_t slices = (n + 7) / 8, tail = n % 8, last = (slices - 1) * 8;
+      const guarded<T> rhs(right_side), inverse(diagonal);
+      guarded<T> x(std::vector<T>(n + 1)), reduced(n), sums(n);
+      const auto forwards = [&](auto kernel, auto... more) {
+        kernel(nullptr, slices, tail, lower.columns, static_cast<T *>(lower.values), lower.start, lower.steps,
+               lower.masks, nullptr, lower.kinds, static_cast<T *>(lower.inner), rhs, x, x, reduced.data(), more...,
+               inverse.data());
+      };
+      const auto backwards = [&] {
+        sweeps::backward_1(nullptr, slices, tail, upper.columns, static_cast<T *>(upper.values), upper.start,
+                           upper.masks + last, nullptr, upper.kinds, static_cast<T *>(upper.inner), reduced + last, x,
+                           x + last, sums + last, inverse + last);
+      };
+      forwards(sweeps::forward_0);
+      backwards();
+      forwards(sweeps::forward_1, sums.data());
+      backwards();
+      std::vector<T> got = x.values();
+      got.pop_back();
+      for (T &element : got) element = sum_of(element, T{}); // -0 is as good as 0
+      for (T &element : expected) element = sum_of(element, T{});
+      ASSERT_TRUE(same_bits(got, expected));
+      free_triangle(lower);
+      free_triangle(upper);
     }
   });
 }
@@ -92,7 +156,7 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
       zelk_core_fail_allocation(successes);
       ZELK_SPARSE(optimize)(matrix.handle);
       zelk_core_fail_allocation(-1);
-      prepared += matrix.handle->applied.sv != nullptr;
+      prepared += matrix.handle->data->opt && matrix.handle->data->opt->solve;
       for (const double value : {1.0, 5.0}) {
         a(20, 3) = value;
         ASSERT_EQ(ZELK_SPARSE(d_set_value)(matrix.handle, 20, 3, value), sparse_success);
@@ -104,6 +168,7 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
         ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, x.data(), y.data()), sparse_success);
         EXPECT_EQ(y, solution) << successes;
       }
+      EXPECT_EQ(ZELK_SPARSE(d_set_value)(matrix.handle, 5, 5, 1), sparse_invalid_value) << "isn't stored";
       descr.diag = sparse_non_unit;
       std::vector<double> y(n);
       EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, y.data(), y.data()),

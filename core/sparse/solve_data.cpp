@@ -1,0 +1,146 @@
+#include "core/sparse/solve_data.h"
+
+#include <numeric>
+
+#include "core/sparse/drivers.h"
+#include "core/sparse/layouts.h"
+#include "core/sparse/triangles.h"
+#include "rounding/products.h"
+#include "sparse/solve/diagonal.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// ---- values ----
+
+// Fills the diagonal and its reciprocals. Of several entries in a place the first one counts. Says whether every row
+// has one.
+template <class T> static bool fill_diagonal(const sparse_matrix_data &m) {
+  const unaligned<T> *values = anywhere(static_cast<const T *>(m.values));
+  bool whole = true;
+  for (int64_t i = 0; i < m.rows; ++i) {
+    int64_t p = int64_t(m.rows_start[i]) - m.base;
+    const int64_t end = int64_t(m.rows_end[i]) - m.base;
+    while (p < end && int64_t(m.col_indx[p]) - m.base != i) ++p;
+    const T value = p < end ? T(values[p]) : T{};
+    whole &= p < end;
+    static_cast<T *>(m.side->diag->diagonal)[i] = value;
+    static_cast<T *>(m.side->diag->inverse)[i] = p < end ? diagonal_inverse(value) : T{};
+  }
+  return whole;
+}
+
+// The whole matrix by columns.
+template <class T> static void fill_block(const sparse_matrix_data &m) {
+  const unaligned<T> *values = anywhere(static_cast<const T *>(m.values));
+  const int64_t n = m.rows;
+  T *const block = static_cast<T *>(m.opt->solve->dense_diag);
+  std::fill_n(block, n * n, T{});
+  for (int64_t i = 0; i < n; ++i) {
+    for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
+      T &place = block[(int64_t(m.col_indx[p]) - m.base) * n + i];
+      place = plus(place, T(values[p]));
+    }
+    block[i * n + i] = static_cast<const T *>(m.side->diag->diagonal)[i];
+  }
+}
+
+static void fill_solve_data(int32_t data_type, const sparse_matrix_data &m) {
+  sparse_solve_data &solve = *m.opt->solve;
+  run_with_type(data_type, [&]<class T>(T) {
+    solve.has_diagonal = fill_diagonal<T>(m);
+    if (solve.dense_diag) fill_block<T>(m);
+    return sparse_success;
+  });
+  if (solve.lower.start) fill_triangle(data_type, m, true, solve.lower);
+  if (solve.upper.start) fill_triangle(data_type, m, false, solve.upper);
+}
+
+const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit) {
+  // New values may have come with a new side record.
+  if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->diag->inverse) return nullptr;
+  sparse_solve_data &solve = *m.opt->solve;
+  if (!solve.dense_diag && !(lower ? solve.lower : solve.upper).start) return nullptr;
+  refresh(solve, [&] { fill_solve_data(data_type, m); });
+  return unit || solve.has_diagonal ? &solve : nullptr;
+}
+
+// ---- the optimizer ----
+
+static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
+  sparse_solve_data *&solve = m.opt->solve;
+  if (solve && (solve->dense_diag || (lower ? solve->lower : solve->upper).start)) return true;
+  // From the record on, new values of the diagonal go into both of its arrays: they come first.
+  if (!m.side->diag) return false;
+  const size_t size = element_size(data_type), n = m.rows;
+  for (void **array : {&m.side->diag->diagonal, &m.side->diag->inverse}) {
+    if (!*array) *array = allocate_zeroed(n * size);
+    if (!*array) return false;
+  }
+  const bool small = n == 8 || n == 64;
+  void *block = small ? allocate(n * n * size) : nullptr;
+  sparse_triangle triangle = {};
+  if (!block && !add_triangle(data_type, m, lower, triangle)) return false;
+  if (!solve) solve = allocate_record<sparse_solve_data>();
+  if (!solve) {
+    release(block);
+    free_triangle(triangle);
+    return false;
+  }
+  solve->dense_diag = block;
+  solve->dense_block = small && !block ? 0 : m.rows;
+  (lower ? solve->lower : solve->upper) = triangle;
+  fill_solve_data(data_type, m);
+  solve->values_changed = 0;
+  return true;
+}
+
+bool find_diagonal(index_t n, index_t base, const index_t *rows_start, const index_t *rows_end, const index_t *col_indx,
+                   index_t *diagonal) {
+  bool in_place = true;
+  for (index_t i = 0; i < n; ++i) {
+    const index_t end = rows_end[i] - base, own = i + base;
+    index_t p = rows_start[i] - base;
+    while (p < end && col_indx[p] < own) ++p;
+    diagonal[i] = p;
+    for (p += p < end && col_indx[p] == own; p < end; ++p) in_place &= col_indx[p] > own;
+  }
+  return in_place;
+}
+
+static bool add_positions(sparse_matrix_data &m) {
+  sparse_index_buffers *const indices = m.side->indices;
+  if (!indices) return false;
+  if (indices->rows) return true;
+  auto *const diagonal = static_cast<index_t *>(allocate(m.rows * sizeof(index_t))), *const rows =
+                                                                                         static_cast<index_t *>(
+                                                                                             allocate(m.rows *
+                                                                                                      sizeof(index_t)));
+  if (!diagonal || !rows || !find_diagonal(m.rows, m.base, m.rows_start, m.rows_end, m.col_indx, diagonal)) {
+    if (diagonal) zelk_serv_free(diagonal);
+    if (rows) zelk_serv_free(rows);
+    return false;
+  }
+  std::iota(rows, rows + m.rows, 0);
+  indices->diagonal = diagonal;
+  indices->rows = rows;
+  return true;
+}
+
+sparse_status prepare_solve(sparse_handle &handle, sparse_hint_node &hint) {
+  const bool triangular = hint.descr.type == sparse_triangular;
+  if (handle.format != sparse_csr || (!triangular && hint.descr.type != sparse_diagonal)) return sparse_success;
+  const bool transposed = triangular && hint.operation != sparse_as_is;
+  const bool lower = (hint.descr.fill == sparse_lower) != transposed;
+  sparse_matrix_data *const m = transposed ? handle.data_t : handle.data;
+  if (!m || !m->opt || !m->side || m->rows == 0 || !m->rows_start || !m->col_indx || !m->values) return sparse_success;
+
+  const bool may_copy =
+      triangular && handle.memory_hint == sparse_copy_arrays && hint.expected_calls >= calls_worth_a_copy;
+  if (may_copy && add_copies(handle.data_type, *m, lower))
+    hint.result = m->opt->solve;
+  else if (add_positions(*m))
+    hint.result = m->side->indices;
+  return sparse_success;
+}
+
+} // namespace zelk::ZELK_WIDTH

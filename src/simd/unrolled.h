@@ -1,0 +1,18 @@
+// Loops whose index the compiler knows in every step.
+#pragma once
+
+#include <utility>
+
+#include "simd/reg.h"
+
+namespace zelk {
+
+// Calls work.operator()<i>() for 0 to n - 1.
+template <int n, class Work> ZELK_INLINE void unrolled(const Work &work) {
+  [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
+    (work.template operator()<i>(), ...);
+  }
+  (std::make_integer_sequence<int, n>{});
+}
+
+} // namespace zelk
