@@ -57,22 +57,32 @@ ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, D
   return collect<V, T>(place);
 }
 
+// Whether test(read) is true for all of some columns, a register at a time: read(k) gives those k places further on.
+template <class Test>
+ZELK_INLINE bool true_for_all(const unaligned<index_t> *columns, int64_t count, const Test &test) {
+  using I = reg<index_t>;
+  constexpr int w = lanes<I>;
+  I wrong{};
+  int64_t p = 0;
+  for (; p <= count - w; p += w) wrong |= ~I(test([=](int k) { return load<I>(columns + p + k); }));
+  if (p < count)
+    wrong |=
+        ~I(test([=](int k) { return load_part<I>(columns + p + k, count - p); })) & I(lane_mask<index_t>(count - p));
+  return _mm256_testz_si256(__m256i(wrong), __m256i(wrong));
+}
+
+// Whether a row's columns ascend, so that none comes twice.
+template <class T> ZELK_INLINE bool ascends(const csr_row<T> &row) {
+  return true_for_all(row.columns + row.begin, row.end - row.begin - 1, [](auto read) { return read(0) < read(1); });
+}
+
 // Whether all of a row's entries lie in a part of the matrix: then nobody has to ask for each.
 template <part which, class T> ZELK_INLINE bool all_lie_in(const csr_row<T> &row, index_t diagonal) {
-  if constexpr (which == part::all) {
+  if constexpr (which == part::all)
     return true;
-  } else {
-    using I = reg<index_t>;
-    constexpr int w = lanes<I>;
-    const I own = I{} + diagonal;
-    I outside{};
-    int64_t p = row.begin;
-    for (; p <= row.end - w; p += w) outside |= ~I(lies_in<which>(load<I>(row.columns + p), own));
-    if (p < row.end)
-      outside |=
-          ~I(lies_in<which>(load_part<I>(row.columns + p, row.end - p), own)) & I(lane_mask<index_t>(row.end - p));
-    return _mm256_testz_si256(__m256i(outside), __m256i(outside));
-  }
+  else
+    return true_for_all(row.columns + row.begin, row.end - row.begin,
+                        [=](auto read) { return lies_in<which>(read(0), reg<index_t>{} + diagonal); });
 }
 
 // Values times elements of x. `x` points to the element of stored column 0, `diagonal` is the row's own column as it

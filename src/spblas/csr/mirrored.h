@@ -115,20 +115,6 @@ template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T a
 // Entries that are walked at once, and rounded in a way of their own.
 template <class T> inline constexpr int mirror_group = 64 / sizeof(T);
 
-// Whether a row's columns ascend, so that none comes twice.
-template <class T> ZELK_INLINE bool ascends(const csr_row<T> &row) {
-  using I = reg<index_t>;
-  constexpr int w = lanes<I>;
-  I bad{};
-  int64_t p = row.begin;
-  for (; p < row.end - w; p += w) bad |= I(load<I>(row.columns + p) >= load<I>(row.columns + p + 1));
-  const int64_t rest = row.end - 1 - p;
-  if (rest > 0)
-    bad |=
-        I(load_part<I>(row.columns + p, rest) >= load_part<I>(row.columns + p + 1, rest)) & I(lane_mask<index_t>(rest));
-  return _mm256_testz_si256(__m256i(bad), __m256i(bad));
-}
-
 // store(y, update(y, value, is_grouped)) for the elements of y that entries p to end - 1 are mirrored to. No two are
 // the same.
 template <bool is_grouped, class T, class Update>
