@@ -16,8 +16,8 @@ template <class T> ZELK_INLINE bool are_even(const csr_matrix<T> &a, int64_t i) 
   return even;
 }
 
-// Such rows. The whole steps are taken row by row. The entries behind them have to
-// wait for each other, so they come from all rows at once. `start` points to what the sums begin with, if they do.
+// The sums of such rows. The whole steps are taken row by row. The entries behind them have to wait for each other, so
+// they come from all rows at once. `start` points to what the sums begin with, if anything.
 template <row_sum how, class Step, class T, class... Start>
 ZELK_INLINE reg<real_of<T>> sum_rows_abreast(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x, Start... start) {
   using V = reg<real_of<T>>;
