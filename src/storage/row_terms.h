@@ -19,21 +19,9 @@ ZELK_INLINE index_t diagonal_of(index_t all, int) { return all; }
 ZELK_INLINE index_t diagonal_of(const index_t *each, int lane) { return each[lane]; }
 } // namespace detail
 
-// A register of elements that lie at place(0), place(1) ... Complex ones move as a whole, single ones like doubles.
+// The elements that lie at place(0), place(1) ... in a register.
 template <class V, class T, class Place> ZELK_INLINE V collect(const Place &place) {
-  constexpr int count = sizeof(V) / sizeof(T);
-  if constexpr (sizeof(T) == 16) {
-    using half = reg<real_of<T>, lanes<V> / 2>;
-    return join(load<half>(place(0)), load<half>(place(1)));
-  } else if constexpr (sizeof(T) == 8 && count == 4) {
-    using half = reg<real_of<T>, lanes<V> / 2>;
-    return join(collect<half, T>(place), collect<half, T>([&](int i) { return place(i + 2); }));
-  } else if constexpr (sizeof(T) == 8) { // the compiler would load the second one by itself
-    const void *first = place(0), *second = place(1);
-    return V(_mm_loadh_pd(_mm_load_sd(static_cast<const double *>(first)), static_cast<const double *>(second)));
-  } else {
-    return from_elements<V, T>([&](int i) { return load<T>(place(i)); });
-  }
+  return from_elements<V, T>([&](int i) { return load<element_register<T>>(place(i)); });
 }
 
 // x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part x
