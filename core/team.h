@@ -35,12 +35,17 @@ template <class Body> int on_team(int wanted, const Body &body) {
       wanted, [](const void *task, int rank, int size) { (*static_cast<const Body *>(task))(rank, size); }, &body);
 }
 
+// Runs body() on the calling thread and on whatever others can be had meanwhile, fewer than `threads`. Each takes what
+// is left to do, until nothing is.
+template <class Body> void with_helpers(int threads, const Body &body) {
+  zelk_core_run_helpers(
+      threads, [](const void *task, int, int) { (*static_cast<const Body *>(task))(); }, &body);
+}
+
 // Runs body(0) to body(parts - 1), each once, on up to as many threads. They don't wait for each other.
 template <class Body> void on_parts(int parts, const Body &body) {
   std::atomic<int> next = 0;
-  const auto take_parts = [&] {
+  with_helpers(parts, [&] {
     for (int part; (part = next.fetch_add(1, std::memory_order_relaxed)) < parts;) body(part);
-  };
-  zelk_core_run_helpers(
-      parts, [](const void *task, int, int) { (*static_cast<decltype(take_parts) *>(task))(); }, &take_parts);
+  });
 }

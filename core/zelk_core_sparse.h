@@ -10,10 +10,12 @@
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i4
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i4
 #define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i4
+#define ZELK_CORE_SPARSE_TRSM zelk_core_sparse_trsm_i4
 #else
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i8
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i8
 #define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i8
+#define ZELK_CORE_SPARSE_TRSM zelk_core_sparse_trsm_i8
 #endif
 
 #define ZELK_CORE_SPARSE_EACH(name, ARGS)                                                                              \
@@ -106,13 +108,24 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alp
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
 
-/* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix, with what the matrix was optimized for, and
- * then on several threads if that pays. Entries may lie in any order; of several on the diagonal the first one counts.
- * A diagonal that is neither stored everywhere nor taken as ones is an invalid value. x and y may be the same vector. y
- * is unchanged unless the call succeeds. */
+/* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix, or with a triangle, a block triangle or the
+ * block diagonal of a BSR one; with what the matrix was optimized for, and then on several threads if that pays.
+ * Entries may lie in any order. Of several elements on the diagonal of a CSR matrix the first one counts, of several
+ * diagonal blocks the last one.
+ *
+ * A triangle's or diagonal's elements must be stored or taken as ones: anything else is an invalid value. Diagonal
+ * blocks that are taken whole may be missing, which makes them the identity, as a unit diagonal does.
+ * x and y may be the same vector. y is unchanged unless the call succeeds. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha,
                                                 zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                                 const void *x, void *y);
+
+/* The same for `columns` right-hand sides in a dense matrix. The lines of x and y, columns or rows as the layout says,
+ * are ldx and ldy elements apart. */
+ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSM(int32_t operation, const void *alpha,
+                                                zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
+                                                int32_t layout, const void *x, zelk::ZELK_WIDTH::index_t columns,
+                                                zelk::ZELK_WIDTH::index_t ldx, void *y, zelk::ZELK_WIDTH::index_t ldy);
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_transpose ZELK_CORE_SPARSE(transposeMatrix);
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_copy ZELK_CORE_SPARSE(copy_sparse_matrix);

@@ -51,7 +51,7 @@ template <class Work> void on_levels(const level_order &order, int threads, cons
   };
   const auto is_small = [&](int64_t level) { return order.first[level + 1] - order.first[level] < 2 * rows_of_piece; };
 
-  on_team(std::min<int64_t>(threads, order.rows_of_a_level() / rows_of_piece), [&](int, int) {
+  with_helpers(std::min<int64_t>(threads, order.rows_of_a_level() / rows_of_piece), [&] {
     int64_t piece = 0, slice = 0;
     for (int64_t level = 0; level < order.levels;) {
       const int64_t needed = piece;

@@ -1,4 +1,5 @@
 // The optimizers that build something.
+#include "core/sparse/block_solves.h"
 #include "core/sparse/layouts.h"
 #include "core/sparse/solve_data.h"
 
@@ -14,4 +15,12 @@ sparse_status ZELK_CORE_SPARSE(optimize_csr_dotmv)(sparse_handle *handle, sparse
 sparse_status ZELK_CORE_SPARSE(optimize_csr_trsv)(sparse_handle *handle, sparse_hint_node *hint,
                                                   sparse_opt_workspace *) {
   return prepare_solve(*handle, *hint);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_bsr_trsv)(sparse_handle *handle, sparse_hint_node *hint,
+                                                  sparse_opt_workspace *) {
+  return prepare_blocks(*handle, *hint);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_bsr_trsm)(sparse_handle *handle, sparse_hint_node *hint,
+                                                  sparse_opt_workspace *) {
+  return prepare_blocks(*handle, *hint);
 }

@@ -4,6 +4,7 @@
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
+#include "core/sparse/split_rows.h"
 #include "core/sparse/triangles.h"
 #include "rounding/products.h"
 #include "sparse/solve/diagonal.h"
@@ -94,19 +95,6 @@ static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
   return true;
 }
 
-bool find_diagonal(index_t n, index_t base, const index_t *rows_start, const index_t *rows_end, const index_t *col_indx,
-                   index_t *diagonal) {
-  bool in_place = true;
-  for (index_t i = 0; i < n; ++i) {
-    const index_t end = rows_end[i] - base, own = i + base;
-    index_t p = rows_start[i] - base;
-    while (p < end && col_indx[p] < own) ++p;
-    diagonal[i] = p;
-    for (p += p < end && col_indx[p] == own; p < end; ++p) in_place &= col_indx[p] > own;
-  }
-  return in_place;
-}
-
 static bool add_positions(sparse_matrix_data &m) {
   sparse_index_buffers *const indices = m.side->indices;
   if (!indices) return false;
@@ -115,7 +103,7 @@ static bool add_positions(sparse_matrix_data &m) {
                                                                                          static_cast<index_t *>(
                                                                                              allocate(m.rows *
                                                                                                       sizeof(index_t)));
-  if (!diagonal || !rows || !find_diagonal(m.rows, m.base, m.rows_start, m.rows_end, m.col_indx, diagonal)) {
+  if (!diagonal || !rows || !find_diagonal(m, diagonal)) {
     if (diagonal) zelk_serv_free(diagonal);
     if (rows) zelk_serv_free(rows);
     return false;

@@ -11,11 +11,6 @@ namespace zelk::ZELK_WIDTH {
 // slices. Null: solve row by row.
 const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit);
 
-// Finds the first entry in each row that isn't left of the diagonal. False if any behind it is out of place: such a
-// matrix can't be solved row by row.
-bool find_diagonal(index_t n, index_t base, const index_t *rows_start, const index_t *rows_end, const index_t *col_indx,
-                   index_t *diagonal);
-
 // ---- for the optimizer ----
 
 // Prepares a CSR matrix for solves under the hint. Triangles are copied into slices, or a matrix of order 8 or 64 into

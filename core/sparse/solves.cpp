@@ -1,63 +1,18 @@
-// Solves with a handle's matrix: slice by slice or in a dense block if it was prepared for that, else row by row as it
-// is stored.
+// Solves with a handle's CSR matrix: slice by slice or in a dense block if it was prepared for that, else row by row
+// as it is stored.
 #include <cmath>
 #include <numeric>
 
-#include "core/sparse/drivers.h"
+#include "core/sparse/block_solves.h"
 #include "core/sparse/levels.h"
 #include "core/sparse/solve_data.h"
+#include "core/sparse/split_rows.h"
 #include "core/sparse/triangles.h"
 #include "frame/work.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// A matrix whose entries left of the diagonal lie in front of diagonal[i] in every row, those right of it behind it.
-template <class T> struct split_matrix {
-  index_t n, base;
-  const index_t *rows_start, *rows_end, *col_indx;
-  const T *values;
-  const index_t *diagonal;
-
-  // Row i has its diagonal entry.
-  bool has_diagonal(index_t i) const { return diagonal[i] < rows_end[i] - base && col_indx[diagonal[i]] - base == i; }
-  bool has_diagonal() const {
-    index_t i = 0;
-    while (i < n && has_diagonal(i)) ++i;
-    return i == n;
-  }
-};
-
-// The entries of a matrix in rows that can be split.
-template <class T> struct sorted_copy {
-  work<index_t> indices;
-  work<T> values;
-
-  sparse_status make(split_matrix<T> &m) {
-    const int64_t entries = stored_entries(m.n, m.rows_start, m.rows_end);
-    if (entries < 0) return sparse_not_supported;
-    indices = obtain<index_t>(entries + 1 + m.n);
-    values = obtain<T>(entries);
-    if (!indices || !values) return sparse_alloc_failed;
-    index_t *const starts = indices.get(), *const columns = starts + m.n + 1, at = 0;
-    for (index_t i = 0; i < m.n; ++i) {
-      starts[i] = at;
-      for (int side : {-1, 0, 1}) {
-        for (index_t p = m.rows_start[i] - m.base; p < m.rows_end[i] - m.base; ++p) {
-          const index_t column = m.col_indx[p] - m.base;
-          if ((column > i) - (column < i) != side) continue;
-          columns[at] = column;
-          values[at++] = anywhere(m.values)[p];
-          if (side == 0) break;
-        }
-      }
-    }
-    starts[m.n] = at;
-    m = {m.n, 0, starts, starts + 1, columns, values.get(), m.diagonal};
-    return sparse_success;
-  }
-};
 
 // A system to solve, and who may help.
 template <class T> struct linear_system {
@@ -69,32 +24,32 @@ template <class T> struct linear_system {
   int threads;
 };
 
-// What the optimizer found out about the rows may be missing.
+// Takes the system's matrix with the values to use. What the optimizer found out about the rows may be missing.
 template <class T>
-static sparse_status solve_by_rows(const linear_system<T> &s, split_matrix<T> m, const sparse_index_buffers *known) {
+static sparse_status solve_by_rows(const linear_system<T> &s, sparse_matrix_data m, const sparse_index_buffers *known) {
   work<index_t> found;
   sorted_copy<T> sorted;
-  const index_t *rows = nullptr;
+  const index_t *diagonal = nullptr, *rows = nullptr;
   if (known && known->rows) {
-    m.diagonal = known->diagonal;
+    diagonal = known->diagonal;
     rows = known->rows;
   } else {
-    found = obtain<index_t>(2 * int64_t(m.n));
+    found = obtain<index_t>(2 * int64_t(m.rows));
     if (!found) return sparse_alloc_failed;
-    m.diagonal = found.get();
-    if (!find_diagonal(m.n, m.base, m.rows_start, m.rows_end, m.col_indx, found.get())) {
-      if (const sparse_status status = sorted.make(m)) return status;
-      find_diagonal(m.n, m.base, m.rows_start, m.rows_end, m.col_indx, found.get());
+    if (!find_diagonal(m, found.get())) {
+      if (const sparse_status status = sorted.make(m, false)) return status;
+      find_diagonal(m, found.get());
     }
-    std::iota(found.get() + m.n, found.get() + 2 * int64_t(m.n), 0);
-    rows = found.get() + m.n;
+    std::iota(found.get() + m.rows, found.get() + 2 * int64_t(m.rows), 0);
+    diagonal = found.get();
+    rows = diagonal + m.rows;
   }
-  if (!s.unit && !m.has_diagonal()) return sparse_invalid_value;
+  if (!s.unit && !has_diagonal(m, diagonal)) return sparse_invalid_value;
   const auto kernel = s.lower ? solve_kernels<T>::lower_row : solve_kernels<T>::upper_row;
   const index_t *const bounds = s.lower ? m.rows_start : m.rows_end;
-  for (index_t k = 0; k < m.n; ++k)
-    kernel(s.unit, s.lower ? k : m.n - 1 - k, s.alpha, m.values, m.col_indx, bounds, rows, m.diagonal, s.x, s.y,
-           m.base);
+  for (index_t k = 0; k < m.rows; ++k)
+    kernel(s.unit, s.lower ? k : m.rows - 1 - k, s.alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
+           diagonal, s.x, s.y, m.base);
   return sparse_success;
 }
 
@@ -149,23 +104,23 @@ template <class T> static bool solve_in_block(const linear_system<T> &s, const T
   return true;
 }
 
-template <class T>
-static sparse_status solve_diagonal(const linear_system<T> &s, split_matrix<T> m, const sparse_index_buffers *known) {
+template <class T> static sparse_status solve_diagonal(const linear_system<T> &s, const sparse_index_buffers *known) {
+  const sparse_matrix_data &m = s.m;
   work<index_t> found;
-  if (known && known->rows) {
-    m.diagonal = known->diagonal;
-  } else {
-    found = obtain<index_t>(m.n);
+  const index_t *diagonal = known && known->rows ? known->diagonal : nullptr;
+  if (!diagonal) {
+    found = obtain<index_t>(m.rows);
     if (!found) return sparse_alloc_failed;
-    m.diagonal = found.get();
-    for (index_t i = 0; i < m.n; ++i) {
+    for (index_t i = 0; i < m.rows; ++i) {
       index_t &p = found[i] = m.rows_start[i] - m.base;
       while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
     }
+    diagonal = found.get();
   }
-  if (!s.unit && !m.has_diagonal()) return sparse_invalid_value;
+  if (!s.unit && !has_diagonal(m, diagonal)) return sparse_invalid_value;
   const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
-  for (index_t i = 0; i < m.n; ++i) kernel(s.unit, i, s.alpha, m.values, nullptr, nullptr, m.diagonal, s.x, s.y);
+  for (index_t i = 0; i < m.rows; ++i)
+    kernel(s.unit, i, s.alpha, static_cast<const T *>(m.values), nullptr, nullptr, diagonal, s.x, s.y);
   return sparse_success;
 }
 
@@ -184,12 +139,11 @@ static sparse_status solve(int32_t operation, T alpha, sparse_handle &a, const s
                                    .x = x,
                                    .y = y,
                                    .threads = threads_for(a, m)};
-  const void *const values = transposed && system.conjugated ? m.conj_values : m.values;
-  if (lacks(sparse_csr, m, values)) return sparse_internal_error;
-  const split_matrix<T> rows = {m.rows, m.base, m.rows_start, m.rows_end, m.col_indx, static_cast<const T *>(values),
-                                nullptr};
+  sparse_matrix_data rows = m;
+  if (transposed && system.conjugated) rows.values = m.conj_values;
+  if (lacks(sparse_csr, m, rows.values)) return sparse_internal_error;
   const sparse_index_buffers *const known = m.side ? m.side->indices : nullptr;
-  if (descr.type == sparse_diagonal) return solve_diagonal(system, rows, known);
+  if (descr.type == sparse_diagonal) return solve_diagonal(system, known);
   if (const sparse_solve_data *prepared = prepared_solves(a.data_type, m, system.lower, system.unit)) {
     if (!prepared->dense_diag) return solve_in_slices(system, system.lower ? prepared->lower : prepared->upper);
     if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;
@@ -204,10 +158,12 @@ using namespace zelk::ZELK_WIDTH;
 sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha, sparse_handle *matrix, sparse_descr descr,
                                     const void *x, void *y) {
   if (!matrix || !alpha || !x || !y) return sparse_not_initialized;
-  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
-  if (matrix->format != sparse_csr || (descr.type != sparse_triangular && descr.type != sparse_diagonal))
-    return sparse_not_supported;
+  if (const sparse_status status = check_solve(operation, *matrix, descr)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
+  if (matrix->format == sparse_bsr) {
+    const index_t n = matrix->rows * matrix->data->block_size;
+    return ZELK_CORE_SPARSE_TRSM(operation, alpha, matrix, descr, sparse_column_major, x, 1, n, y, n);
+  }
   return run_with_type(matrix->data_type, [&]<class T>(T) {
     return solve<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
                     static_cast<const T *>(x), static_cast<T *>(y));

@@ -46,7 +46,7 @@ private:
   template <class Step, class R> static ZELK_INLINE R add_lines(R sums, const T *at, const T *x) {
 #pragma GCC unroll 8
     for (int k = 0; k < size; ++k)
-      sums = Step::template add<T, false>(sums, load<R>(at + k * size), broadcast_element<R>(load<T>(x + k)));
+      sums = Step::template add<T, false>(sums, load<R>(at + k * size), broadcast_from<R>(x + k));
     return sums;
   }
 
@@ -62,7 +62,7 @@ private:
     constexpr int step = Lines::template order<T>().smallest().entries, ordered = size > 6 ? size / step * step : 4;
     const auto add_column = [=](V to, int k) {
       const at_steps<T> column{lines + k, size};
-      return plain_step::add<T, (size > 6)>(to, column.template take<V>(0), broadcast_element<V>(load<T>(x + k)));
+      return plain_step::add<T, (size > 6)>(to, column.template take<V>(0), broadcast_from<V>(x + k));
     };
     if constexpr (ordered > 0) {
       V sums[width];

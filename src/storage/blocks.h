@@ -11,6 +11,17 @@
 
 namespace zelk {
 
+// An element of x throughout a register. Its parts are read apart: single complex ones would go by way of general
+// registers otherwise.
+template <class V, class T> ZELK_INLINE V broadcast_from(const T *x) {
+  using R = real_of<T>;
+  const char *const at = reinterpret_cast<const char *>(x);
+  if constexpr (is_complex<T>)
+    return broadcast_pair<V>(load<R>(at), load<R>(at + sizeof(R)));
+  else
+    return broadcast<V>(load<R>(at));
+}
+
 // ---- lines as they are stored ----
 
 // add_half_whole() for registers.
@@ -86,7 +97,7 @@ template <bool fuses_last> struct stored_lines {
   template <class Step, class T, bool rounded, class V>
   static ZELK_INLINE V add_lines(V sum, const T *at, int64_t size, int64_t begin, int64_t end, const T *x) {
     for (int64_t j = begin; j < end; ++j)
-      sum = Step::template add<T, rounded>(sum, load<V>(at + j * size), broadcast_element<V>(load<T>(x + j)));
+      sum = Step::template add<T, rounded>(sum, load<V>(at + j * size), broadcast_from<V>(x + j));
     return sum;
   }
 
@@ -159,7 +170,7 @@ struct conjugated_single_precision {
 #pragma GCC unroll 4
     for (int r = 0; r < count; ++r) sums[r] = convert<wide>(load<narrow>(y + r * step));
     for (int64_t j = begin; j < end; ++j) {
-      const wide other = convert<wide>(broadcast_element<narrow>(load<T>(x + j)));
+      const wide other = convert<wide>(broadcast_from<narrow>(x + j));
 #pragma GCC unroll 4
       for (int r = 0; r < count; ++r)
         sums[r] = add<T>(sums[r], convert<wide>(load<narrow>(at + j * size + r * step)), other);
@@ -173,7 +184,9 @@ struct conjugated_single_precision {
 struct conjugated_lines {
   static constexpr row_sum by_4_then_whole{{{4, 4}}, rounded_rest};
 
-  template <class T, bool side_by_side = true> static void dots(const T *block, int64_t size, const T *x, T *y) {
+  // Never inline: where the size is known, the compiler warns of loops that it can't see are empty.
+  template <class T, bool side_by_side = true>
+  [[gnu::noinline]] static void dots(const T *block, int64_t size, const T *x, T *y) {
     if constexpr (sizeof(real_of<T>) == 4) {
       using lines = conjugated_single_precision;
       int64_t i = 0;
@@ -289,14 +302,6 @@ template <class T> struct block_matrix {
   ZELK_INLINE void prefetch_behind(const T *block) const {
     const char *const next = reinterpret_cast<const char *>(block) + 4096;
     for (int64_t byte = 0; byte < size * size * int64_t(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
-  }
-
-  // y := y + B·x, or with B transposed, for a block B.
-  template <class Lines> ZELK_INLINE void add_product(bool transposed, const T *block, const T *x, T *y) const {
-    if (transposed == column_major)
-      Lines::template dots<T>(block, size, x, y);
-    else
-      Lines::template updates<T>(block, size, x, y);
   }
 };
 

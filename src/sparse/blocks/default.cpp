@@ -7,66 +7,101 @@
 
 namespace zelk::ZELK_WIDTH {
 
+template <class T> static void add_vector(int64_t n, const T *x, T *y) {
+  each_register<T>(0, n, [=]<class V>(V, int64_t i) { store(y + i, load<V>(y + i) + load<V>(x + i)); });
+}
+
+// y := alpha·sums + beta·y
+template <class T> static void put_row(int64_t n, T alpha, const T *sums, T beta, T *y) {
+  if constexpr (is_complex<T>) {
+    for (int64_t i = 0; i < n; ++i) put_sum<true>(alpha, load<T>(sums + i), beta, y + i);
+  } else {
+    each_register<T>(0, n, [=]<class V>(V, int64_t i) { put_sum<true>(alpha, load<V>(sums + i), beta, y + i); });
+  }
+}
+
+// Only lines as they are stored have sums in registers.
+template <class Lines, int small, class T> using sums_of =
+    block_sums<Lines, T, std::is_void_v<Lines> || std::is_base_of_v<conjugated_lines, Lines> ? 0 : small>;
+
+// Adds the blocks of row i, by `Own` lines to the row's own sums, by `Spread` lines to the elements of y that belong to
+// their columns. Where one of the two is void, nothing goes there.
+template <class Own, class Spread, int small, class T>
+static ZELK_INLINE void add_row(const block_mv_job<T> &job, const block_matrix<T> &a, int64_t i, T *sums) {
+  const int64_t size = a.size;
+  const T *const own_x = job.x + i * size;
+  // Large blocks that follow each other are fetched ahead by hardware, and better.
+  const bool fetches = job.me.side != mv_side::whole || size * size * int64_t(sizeof(T)) <= 4096;
+  sums_of<Own, small, T> own;
+  own.take(sums);
+  bool lacks_ones = job.me.unit;
+  for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
+    const int64_t column = a.column(p);
+    if (!job.uses(i, column)) continue;
+    const T *const block = a.block(p);
+    if (fetches) a.prefetch_behind(block);
+    if (column == i && job.diagonal != diagonal_block::whole) {
+      own.put(sums);
+      if constexpr (std::is_void_v<Own> || std::is_void_v<Spread>)
+        add_triangle<std::is_same_v<Spread, conjugated_lines>>(job, block, own_x, sums);
+      else
+        add_mirrored_triangle(job, block, own_x, sums);
+      own.take(sums);
+      lacks_ones = false;
+      continue;
+    }
+    if constexpr (!std::is_void_v<Own>) own.add(!a.column_major, size, block, job.x + column * size);
+    if constexpr (!std::is_void_v<Spread>) {
+      T *const y = job.y + column * size;
+      sums_of<Spread, small, T> others;
+      others.take(y);
+      others.add(a.column_major, size, block, own_x);
+      others.put(y);
+    }
+  }
+  own.put(sums);
+  if (lacks_ones) add_vector(size, own_x, sums);
+}
+
 // Finishes the elements of its own rows.
 template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
   block_matrix<T> a = job.a;
   if (small) a.size = small;
-  const int64_t size = a.size;
-  void *const memory = allocate(size * sizeof(T));
-  if (!memory) return sparse_alloc_failed;
-  T *const sums = static_cast<T *>(memory);
+  T *const sums = static_cast<T *>(allocate(a.size * sizeof(T)));
+  if (!sums) return sparse_alloc_failed;
   for (int64_t i = job.begin; i < job.end; ++i) {
-    const T *const own_x = job.x + i * size;
-    std::memset(memory, 0, size * sizeof(T));
-    block_sums<plain_lines, T, small> row;
-    row.take(sums);
-    const auto in_memory = [&](const auto &work) {
-      row.put(sums);
-      work();
-      row.take(sums);
-    };
-    walk_row(
-        job, a, i,
-        [&](const T *block, int64_t column) { row.add(!a.column_major, size, block, job.x + column * size); },
-        [&](const T *block) { in_memory([&] { add_triangle<false>(job, block, own_x, sums); }); },
-        [&] { in_memory([&] { add_vector(size, own_x, sums); }); });
-    row.put(sums);
-    put_row(size, job.alpha, sums, job.beta, job.y + i * size);
+    std::memset(static_cast<void *>(sums), 0, a.size * sizeof(T));
+    add_row<plain_lines, void, small>(job, a, i, sums);
+    put_row(a.size, job.alpha, sums, job.beta, job.y + i * a.size);
   }
-  zelk_serv_free(memory);
+  zelk_serv_free(sums);
   return sparse_success;
 }
 
-// Adds to the elements of y that belong to the blocks' columns.
-template <class Lines, int small, class T> static sparse_status scatter_rows(const block_mv_job<T> &job) {
+// Adds to whatever elements the blocks reach.
+template <class Own, class Spread, int small, class T> static sparse_status add_rows(const block_mv_job<T> &job) {
   block_matrix<T> a = job.a;
   if (small) a.size = small;
-  const int64_t size = a.size;
-  for (int64_t i = job.begin; i < job.end; ++i) {
-    const T *const own_x = job.x + i * size;
-    T *const own_y = job.y + i * size;
-    walk_row(
-        job, a, i,
-        [&](const T *block, int64_t column) {
-          block_sums<Lines, T, small> sums;
-          sums.take(job.y + column * size);
-          sums.add(a.column_major, size, block, own_x);
-          sums.put(job.y + column * size);
-        },
-        [&](const T *block) { add_triangle<std::is_same_v<Lines, conjugated_lines>>(job, block, own_x, own_y); },
-        [&] { add_vector(size, own_x, own_y); });
-  }
+  for (int64_t i = job.begin; i < job.end; ++i) add_row<Own, Spread, small>(job, a, i, job.y + i * a.size);
   return sparse_success;
 }
 
 template <int small, class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
-  if (job.me.form == mv_form::gather) return gather_rows<small>(job);
-  if (job.me.form == mv_form::mirror) return mirror_rows<small>(job);
-  if (job.me.conj_spread) return scatter_rows<conjugated_lines, 0>(job);
-  if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
-    if (job.me.side != mv_side::whole) return scatter_rows<fused_lines, small>(job);
+  const mv_case me = job.me;
+  if (me.form == mv_form::gather) return gather_rows<small>(job);
+  if (me.form == mv_form::scatter) {
+    if (me.conj_spread) return add_rows<void, conjugated_lines, 0>(job);
+    if constexpr (std::is_same_v<T, zelk_complex_double> && !wide_index) {
+      if (me.side != mv_side::whole) return add_rows<void, fused_lines, small>(job);
+    }
+    return add_rows<void, plain_lines, small>(job);
   }
-  return scatter_rows<plain_lines, small>(job);
+  if (me.conj_own && me.conj_spread) return add_rows<conjugated_single_lines, conjugated_lines, 0>(job);
+  if (me.conj_own) return add_rows<conjugated_single_lines, plain_lines, small>(job);
+  // Doubles of a Hermitian matrix take the short forms of plain dot products here, with 32-bit indices.
+  const bool short_forms = !wide_index && std::is_same_v<T, double> && job.a.size <= 6;
+  if (me.conj_spread && !short_forms) return add_rows<plain_lines, conjugated_lines, small>(job);
+  return add_rows<plain_lines, plain_lines, small>(job);
 }
 
 template <class T>

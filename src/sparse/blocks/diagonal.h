@@ -161,7 +161,7 @@ static void put_updates(const T *block, int64_t size, T alpha, const T *x, T bet
     to = std::min(size, from + step + (from == 0));
     plain_lines::each_width<T>(0, straight, [=]<class V>(V, int64_t i) {
       const auto line = [=](int64_t j) { return load<V>(block + j * size + i); };
-      const auto other = [=](int64_t j) { return broadcast_element<V>(load<T>(x + j)); };
+      const auto other = [=](int64_t j) { return broadcast_from<V>(x + j); };
       V sum = from == 0 ? scaled_old<V>(beta, y + i) : load<V>(y + i);
       int64_t j = from;
       if constexpr (is_complex<T> && !wide) {

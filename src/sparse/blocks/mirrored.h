@@ -1,9 +1,8 @@
-// One triangle of a symmetric or Hermitian matrix: each entry off the diagonal counts twice, as it is and as its mirror
-// image.
+// The diagonal blocks of symmetric and Hermitian matrices of which one triangle is stored: each entry off the diagonal
+// counts twice, as it is and as its mirror image.
 #pragma once
 
 #include "sparse/blocks/job.h"
-#include "storage/block_sums.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -65,9 +64,10 @@ static ZELK_INLINE void add_column(int64_t k, int64_t size, const Above &entries
   }
 }
 
-// y := y + S·x for a diagonal block S of which one triangle is stored.
 template <bool above, bool below, class T>
-static void add_diagonal_block(const T *block, int64_t size, bool lines_are_rows, bool unit, const T *x, T *y) {
+static void add_columns(const block_mv_job<T> &job, const T *block, const T *x, T *y) {
+  const int64_t size = job.a.size;
+  const bool lines_are_rows = (job.me.side == mv_side::lower) == job.a.column_major, unit = job.me.unit;
   for (int64_t k = 0; k < size; ++k) {
     const in_a_row<T> line{block + k * size};
     const at_steps<T> across{block + k, size};
@@ -79,66 +79,18 @@ static void add_diagonal_block(const T *block, int64_t size, bool lines_are_rows
   }
 }
 
-// Only plain lines have sums in registers.
-template <class Lines, int small, class T> using mirrored_sums =
-    block_sums<Lines, T, std::is_same_v<Lines, plain_lines> ? small : 0>;
-
-// Blocks add to the elements of their row by `Own` lines, and to those of their column by `Mirror` lines.
-template <class Own, class Mirror, int small, class T>
-static sparse_status mirror_rows(const block_mv_job<T> &job, bool above, bool below) {
-  auto *add_diagonal = add_diagonal_block<false, false, T>;
-  if constexpr (!std::is_same_v<T, double>) {
-    if (above && below)
-      add_diagonal = add_diagonal_block<true, true, T>;
-    else if (above)
-      add_diagonal = add_diagonal_block<true, false, T>;
-    else if (below)
-      add_diagonal = add_diagonal_block<false, true, T>;
-  }
-  block_matrix<T> a = job.a;
-  if (small) a.size = small;
-  const int64_t size = a.size;
-  const bool lines_are_rows = (job.me.side == mv_side::lower) == a.column_major;
-  for (int64_t i = job.begin; i < job.end; ++i) {
-    const T *const own_x = job.x + i * size;
-    T *const own_y = job.y + i * size;
-    mirrored_sums<Own, small, T> row;
-    row.take(own_y);
-    const auto in_memory = [&](const auto &work) {
-      row.put(own_y);
-      work();
-      row.take(own_y);
-    };
-    walk_row(
-        job, a, i,
-        [&](const T *block, int64_t column) {
-          row.add(!a.column_major, size, block, job.x + column * size);
-          mirrored_sums<Mirror, small, T> sums;
-          sums.take(job.y + column * size);
-          sums.add(a.column_major, size, block, own_x);
-          sums.put(job.y + column * size);
-        },
-        [&](const T *block) {
-          in_memory([&] { add_diagonal(block, size, lines_are_rows, job.me.unit, own_x, own_y); });
-        },
-        [&] { in_memory([&] { add_vector(size, own_x, own_y); }); });
-    row.put(own_y);
-  }
-  return sparse_success;
-}
-
-template <int small, class T> static sparse_status mirror_rows(const block_mv_job<T> &job) {
-  const mv_case me = job.me;
+// y := y + S·x for a diagonal block S of which one triangle is stored.
+template <class T>
+static ZELK_INLINE void add_mirrored_triangle(const block_mv_job<T> &job, const T *block, const T *x, T *y) {
   // Below the diagonal a lower triangle counts as it is stored, an upper one as its mirror image.
+  const mv_case me = job.me;
   const bool lower = me.side == mv_side::lower;
   const bool above = lower ? me.conj_spread : me.conj_own, below = lower ? me.conj_own : me.conj_spread;
-  if (me.conj_own && me.conj_spread)
-    return mirror_rows<conjugated_single_lines, conjugated_lines, 0>(job, above, below);
-  if (me.conj_own) return mirror_rows<conjugated_single_lines, plain_lines, small>(job, above, below);
-  // Doubles of a Hermitian matrix take the short forms of plain dot products here, with 32-bit indices.
-  const bool short_forms = !wide_index && std::is_same_v<T, double> && job.a.size <= 6;
-  if (me.conj_spread && !short_forms) return mirror_rows<plain_lines, conjugated_lines, small>(job, above, below);
-  return mirror_rows<plain_lines, plain_lines, small>(job, above, below);
+  constexpr bool differs = !std::is_same_v<T, double>; // where a conjugated element is rounded in another way
+  if (differs && above && below) return add_columns<differs, differs>(job, block, x, y);
+  if (differs && above) return add_columns<differs, false>(job, block, x, y);
+  if (differs && below) return add_columns<false, differs>(job, block, x, y);
+  add_columns<false, false>(job, block, x, y);
 }
 
 } // namespace zelk::ZELK_WIDTH

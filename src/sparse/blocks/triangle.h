@@ -55,7 +55,7 @@ static ZELK_INLINE V add_lines_above(V sum, int64_t i, int64_t size, const RunAt
                          std::conditional_t<unit && std::is_same_v<T, zelk_complex_float>, exchanged_step, plain_step>>;
   constexpr int count = lanes<V> / parts<T>;
   const auto add = [&](int64_t k, auto rounded) {
-    return step::template add<T, rounded>(sum, run_at(k, i).template take<V>(0), broadcast_element<V>(load<T>(x + k)));
+    return step::template add<T, rounded>(sum, run_at(k, i).template take<V>(0), broadcast_from<V>(x + k));
   };
   if constexpr (count == 1) {
     for (int64_t k = 0; k < i + !unit; ++k) {

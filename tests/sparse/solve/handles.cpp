@@ -129,10 +129,13 @@ TEST(sparse_solve, reports_what_is_missing) {
     for (int32_t type : {sparse_triangular, sparse_diagonal})
       EXPECT_EQ(run(without_diagonal.handle, operation, {type, sparse_lower, sparse_non_unit}), sparse_invalid_value);
   }
-  for (int32_t type : {sparse_general, sparse_symmetric, sparse_hermitian, sparse_block_triangular})
+  for (int32_t type :
+       {sparse_general, sparse_symmetric, sparse_hermitian, sparse_block_triangular, sparse_block_diagonal})
     EXPECT_EQ(run(stored.handle, sparse_as_is, {type, sparse_lower, sparse_non_unit}), sparse_not_supported);
-  for (sparse_handle *other : {coo.handle, by_columns.handle, blocks.handle})
+  for (sparse_handle *other : {coo.handle, by_columns.handle})
     EXPECT_EQ(run(other, sparse_as_is, lower), sparse_not_supported);
+  for (int32_t type : {sparse_general, sparse_symmetric, sparse_hermitian, sparse_diagonal})
+    EXPECT_EQ(run(blocks.handle, sparse_as_is, {type, sparse_lower, sparse_non_unit}), sparse_not_supported);
   EXPECT_EQ(y, old);
 
   for (sparse_handle *handle : {stored.handle, reversed.handle}) {

@@ -1,0 +1,213 @@
+// Solves with a handle's matrix of square blocks: a block row a call, or whole where it isn't prepared.
+#include "core/sparse/block_solves.h"
+
+#include <memory>
+
+#include "core/sparse/drivers.h"
+#include "core/sparse/levels.h"
+#include "core/sparse/split_rows.h"
+#include "sparse/solve/blocks.h"
+#include "sparse/solve/diagonal.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// ---- what solves need besides the matrix ----
+//
+// The side record has the positions of the diagonal blocks, among the indices, and of their elements either
+// reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
+// are the latest. For triangles that several threads can share it has an order of their rows.
+
+static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
+  if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
+  return whole_blocks ? m.side->diag->factors : m.side->diag->inverse;
+}
+
+// Takes the values of diagonal block i anew. One that isn't stored has the identity's factors.
+template <class T> static void fill_diagonal(const sparse_matrix_data &m, int64_t i) {
+  const sparse_diag_data &diag = *m.side->diag;
+  const index_t *const diagonal = m.side->indices->diagonal;
+  const int64_t size = m.block_size, area = size * size;
+  const unaligned<T> *const block =
+      has_diagonal(m, diagonal, i) ? anywhere(static_cast<const T *>(m.values)) + diagonal[i] * area : nullptr;
+  if (T *inverse = static_cast<T *>(diag.inverse); inverse && block) {
+    for (int64_t r = 0; r < size; ++r) inverse[i * size + r] = diagonal_inverse(T(block[r * (size + 1)]));
+  }
+  if (!diag.factors) return;
+  T *const factors = static_cast<T *>(diag.factors) + i * area;
+  for (int64_t r = 0; r < size; ++r) {
+    for (int64_t c = 0; c < size; ++c)
+      factors[c * size + r] = block ? T(block[m.block_col_major ? c * size + r : r * size + c]) : number<T>(r == c);
+  }
+  int64_t info = 0;
+  block_solve_kernels<T>::factor(&size, &size, factors, &size, diag.pivots + i * size, &info);
+}
+
+// The same for all blocks, on as many threads as are worth it.
+template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
+  const int64_t steps = m.rows * int64_t(entry_values(m)) * (m.side->diag->factors ? m.block_size : 1);
+  const int parts = std::clamp<int64_t>(steps >> 18, 1, zelk_core_processors());
+  on_parts(parts, [&](int part) {
+    const int64_t end = int64_t(m.rows) * (part + 1) / parts;
+    for (int64_t i = int64_t(m.rows) * part / parts; i < end; ++i) fill_diagonal<T>(m, i);
+  });
+}
+
+static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
+  run_with_type(data_type, [&]<class T>(T) {
+    fill_diagonal<T>(m);
+    return sparse_success;
+  });
+}
+
+static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
+
+// Makes a matrix ready that has its records. Blocks out of place aren't supported.
+static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks) {
+  if (!m.side || !m.side->diag || !m.side->indices || !m.opt) return sparse_alloc_failed;
+  sparse_diag_data &diag = *m.side->diag;
+  void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
+  const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
+  if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
+  index_t *const diagonal = m.side->indices->diagonal;
+  if (!find_diagonal(m, diagonal)) return sparse_not_supported;
+  if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
+  m.opt->solve->has_diagonal = has_diagonal(m, diagonal);
+  // The values come last: with them it is ready.
+  const bool provided = whole_blocks
+                            ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
+                            : provide(diag.inverse, row_bytes);
+  if (!provided) return sparse_alloc_failed;
+  fill_diagonal(data_type, m);
+  return sparse_success;
+}
+
+sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
+  sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
+  const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
+  if (!may_copy || !m || m->rows == 0 || lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
+    return sparse_success;
+  const sparse_status status = make_ready(handle.data_type, *m, hint.descr.type != sparse_triangular);
+  if (status != sparse_success) return status == sparse_not_supported ? sparse_success : status;
+  hint.result = m->opt->solve;
+  if (hint.descr.type == sparse_block_diagonal) return sparse_success;
+  const bool lower = (hint.descr.fill == sparse_lower) == (hint.operation == sparse_as_is);
+  index_t *&order = (lower ? m->opt->solve->lower : m->opt->solve->upper).order;
+  if (!order) order = order_by_level(*m, lower);
+  constexpr int64_t rows_to_share = 8 * rows_of_piece;
+  if (order && level_order(order).rows_of_a_level() < rows_to_share) release(order);
+  return sparse_success;
+}
+
+// ---- a matrix that isn't prepared ----
+
+struct free_matrix {
+  void operator()(sparse_matrix_data *m) const { free_matrix_data(m); }
+};
+using matrix_pointer = std::unique_ptr<sparse_matrix_data, free_matrix>;
+
+// Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place;
+// of several on the diagonal the last one counts.
+template <class T> static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m,
+                                                        bool whole_blocks, matrix_pointer &copy,
+                                                        sorted_copy<T> &sorted) {
+  copy.reset(alloc_matrix_data(false));
+  if (!copy) return sparse_alloc_failed;
+  sparse_matrix_data same = m;
+  same.owned = 0;
+  same.conj_values = nullptr;
+  same.side = copy->side;
+  same.opt = copy->opt;
+  *copy = same;
+  const sparse_status status = make_ready(data_type, *copy, whole_blocks);
+  if (status != sparse_not_supported) return status;
+  if (const sparse_status answer = sorted.make(*copy, true)) return answer;
+  return make_ready(data_type, *copy, whole_blocks);
+}
+
+// ---- solves ----
+
+// Solves with a triangle of a matrix that is ready.
+template <class T> static void solve_triangle(const sparse_matrix_data &m, int32_t type, bool lower, bool unit, T alpha,
+                                              const T *x, T *y, int threads) {
+  using kernels = block_solve_kernels<T>;
+  const auto kernel = lower ? kernels::lower_row : kernels::upper_row;
+  const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const diagonal = m.side->indices->diagonal;
+  const auto solve_row = [&](const index_t *rows, index_t k) {
+    // A triangle that isn't stored is the identity.
+    const bool identity = unit && !has_diagonal(m, diagonal, rows[k]);
+    kernel(unit, k, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
+           diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
+  };
+  const index_t *const levels = (lower ? m.opt->solve->lower : m.opt->solve->upper).order;
+  if (levels && threads > 1) {
+    const level_order order(levels);
+    return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
+      for (int64_t k = begin; k < end; ++k) solve_row(order.rows, k);
+    });
+  }
+  for (index_t k = 0; k < m.rows; ++k) {
+    const index_t i = lower ? k : m.rows - 1 - k;
+    solve_row(&i, 0);
+  }
+}
+
+template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_handle &a, const sparse_descr &descr,
+                                              const right_sides<T> &sides) {
+  using kernels = block_solve_kernels<T>;
+  const bool lower = (descr.fill == sparse_lower) != transposed, unit = descr.diag == sparse_unit;
+  const bool block_diagonal = descr.type == sparse_block_diagonal, whole_blocks = descr.type != sparse_triangular;
+  if (transposed) {
+    if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, sparse_transposed)) return status;
+  }
+  const sparse_matrix_data *m = transposed ? a.data_t : a.data;
+  const int threads = threads_for(a, *m, sides.count);
+  const auto on_columns = [&](const auto &solve) {
+    return each_column(sides.count, threads,
+                       [&](int64_t c) { return solve(sides.x + c * sides.ld, sides.y + c * sides.ld); });
+  };
+
+  const bool ready = is_ready(*m, whole_blocks);
+  if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
+    // Factors aren't needed, or only once.
+    const char triangle = block_diagonal ? 'D' : lower ? 'L' : 'U';
+    return on_columns([&](const T *x, T *y) {
+      return kernels::whole(m->rows, m->block_size, m->block_col_major, alpha, static_cast<const T *>(m->values),
+                            m->col_indx, m->rows_start, m->rows_end, x, y, descr.diag, m->base, triangle);
+    });
+  }
+
+  sorted_copy<T> sorted;
+  matrix_pointer copy;
+  if (ready) {
+    refresh(*m->opt->solve, [&] { fill_diagonal<T>(*m); });
+  } else {
+    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy, sorted)) return status;
+    m = copy.get();
+  }
+  if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
+  if (!block_diagonal) {
+    return on_columns([&](const T *x, T *y) {
+      solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, sides.count == 1 ? threads : 1);
+      return sparse_success;
+    });
+  }
+  on_parts(threads, [&](int part) {
+    const index_t end = int64_t(m->rows) * (part + 1) / threads;
+    for (index_t i = int64_t(m->rows) * part / threads; i < end; ++i) {
+      if (sides.count == 1)
+        kernels::diagonal('N', i, m->block_size, alpha, nullptr, sides.x, sides.y, m->side);
+      else
+        kernels::diagonal_columns(i, sides.ld / m->block_size, m->block_size, sides.layout, sides.count, alpha, sides.x,
+                                  sides.y, m->side);
+    }
+  });
+  return sparse_success;
+}
+#define SOLVE(T)                                                                                                       \
+  template sparse_status solve_blocks(bool, T, sparse_handle &, const sparse_descr &, const right_sides<T> &);
+SOLVE(float)
+SOLVE(double)
+SOLVE(zelk_complex_float)
+SOLVE(zelk_complex_double)
+
+} // namespace zelk::ZELK_WIDTH

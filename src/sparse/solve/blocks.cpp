@@ -1,0 +1,293 @@
+// Solves with triangular, block-triangular and block-diagonal matrices of square blocks.
+#include "sparse/solve/blocks.h"
+
+#include <algorithm>
+
+#include "dense/tile.h"
+#include "frame/work.h"
+#include "rounding/quotients.h"
+#include "sparse/handle.h"
+#include "storage/blocks.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// ---- blocks beside the diagonal ----
+
+// How a product leaves an element when it is taken away by itself.
+struct taken_step {
+  template <class T, bool, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    return subtract_product<T, true>(sum, a, x);
+  }
+};
+
+// y := y - B·x, one column of B after the other.
+template <class T> ZELK_INLINE void subtract_block(const block_matrix<T> &a, const T *block, const T *x, T *y) {
+  const int64_t size = a.size;
+  if (a.column_major) {
+    plain_lines::each_width<T>(0, size, [=]<class V>(V, int64_t i) {
+      store(y + i, plain_lines::add_lines<taken_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
+    });
+    return;
+  }
+  // Columns of rows come in tiles.
+  each_register<T>(0, size, [=]<class V>(V, int64_t i) {
+    constexpr int w = sizeof(V) / sizeof(T);
+    const T *const rows = block + i * size;
+    V sum = load<V>(y + i);
+    int64_t j = 0;
+    const auto take_away = [&](V column) {
+      sum = taken_step::add<T, false>(sum, column, broadcast_element<V>(load<T>(x + j++)));
+    };
+    if constexpr (w > 1) {
+      while (j + w <= size) {
+        const tile<T, w> t = load_across(rows + j, size * sizeof(T));
+#pragma GCC unroll 8
+        for (int k = 0; k < w; ++k) take_away(t.row[k]);
+      }
+    }
+    while (j < size)
+      take_away(from_elements<V, T>([=](int r) { return load<element_register<T>>(rows + r * size + j); }));
+    store(y + i, sum);
+  });
+}
+
+// y := alpha·x
+template <class T> ZELK_INLINE void scale(int64_t n, T alpha, const T *x, T *y) {
+  each_register<T>(0, n,
+                   [=]<class V>(V, int64_t i) { store(y + i, times<T>(broadcast_element<V>(alpha), load<V>(x + i))); });
+}
+
+// Blocks of a fixed size: their row of the solution stays in registers, and every row of a block is summed up by itself
+// before it is taken away.
+template <int size, class T>
+ZELK_INLINE void reduce_short(const block_matrix<T> &a, int64_t begin, int64_t end, const T *solved, T *y) {
+  using E = element_register<T>;
+  const int64_t row_step = a.column_major ? 1 : size, step = a.column_major ? size : 1;
+  E sums[size];
+#pragma GCC unroll 4
+  for (int i = 0; i < size; ++i) sums[i] = load<E>(y + i);
+  for (int64_t p = begin; p < end; ++p) {
+    const T *const block = a.block(p), *const x = solved + a.column(p) * size;
+#pragma GCC unroll 4
+    for (int i = 0; i < size; ++i) {
+      E sum{};
+#pragma GCC unroll 4
+      for (int j = 0; j < size; ++j)
+        sum = plain_step::add<T, false>(sum, load<E>(block + i * row_step + j * step), load<E>(x + j));
+      sums[i] = sums[i] - sum;
+    }
+  }
+#pragma GCC unroll 4
+  for (int i = 0; i < size; ++i) store(y + i, sums[i]);
+}
+
+// What is left of block row i's right-hand side behind the blocks at these positions, whose part of y is solved.
+template <class T>
+static void reduce_row(const block_matrix<T> &a, int64_t i, int64_t begin, int64_t end, T alpha, const T *x, T *y) {
+  T *const to = y + i * a.size;
+  scale(a.size, alpha, x + i * a.size, to);
+  switch (a.size) {
+  case 2:
+    return reduce_short<2>(a, begin, end, y, to);
+  case 3:
+    return reduce_short<3>(a, begin, end, y, to);
+  case 4:
+    return reduce_short<4>(a, begin, end, y, to);
+  default:
+    for (int64_t p = begin; p < end; ++p) subtract_block(a, a.block(p), y + a.column(p) * a.size, to);
+  }
+}
+
+// ---- diagonal blocks that are triangles ----
+
+// Takes a·x away from a sum, a complex product as a whole.
+struct inner_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (is_complex<T>)
+      return sum - crossed<T>(a, x);
+    else
+      return subtracted<plain_step>::add<T, rounded>(sum, a, x);
+  }
+};
+
+// Upper triangles with 64-bit indices take their products in groups.
+template <class T, bool lower, bool column_major> constexpr row_sum inner_order() {
+  if (lower || !wide_index) return rounded_one_by_one;
+  if (is_complex<T>) return sizeof(T) == 8 && !column_major ? folded_by_8 : folded_by_4;
+  return column_major ? folded_blocks<T> : by_quarters<T>;
+}
+
+// Solves T·y = y for one triangle of a block. Without reciprocals its diagonal is 1.
+template <bool lower, class T>
+static void solve_triangle(const block_matrix<T> &a, const T *block, const T *inverse, T *y) {
+  using E = element_register<T>;
+  const int64_t size = a.size;
+  for (int64_t k = 0; k < size; ++k) {
+    const int64_t i = lower ? k : size - 1 - k, begin = lower ? 0 : i + 1, end = lower ? i : size;
+    const in_a_row<T> solved{y};
+    E sum = load<E>(y + i);
+    if (a.column_major)
+      sum = sum_row<inner_order<T, lower, true>()>(begin, end,
+                                                   products_of<inner_step>(at_steps<T>{block + i, size}, solved), sum);
+    else
+      sum = sum_row<inner_order<T, lower, false>()>(
+          begin, end, products_of<inner_step>(in_a_row<T>{block + i * size}, solved), sum);
+    store(y + i, inverse ? times<T>(load<E>(inverse + i), sum) : sum);
+  }
+}
+
+// ---- whole diagonal blocks ----
+
+static const sparse_diag_data &diagonal_of(const void *side) {
+  return *static_cast<const sparse_matrix_side *>(side)->diag;
+}
+
+template <class T>
+static void solve_factored(char op, int64_t row, int64_t size, int64_t columns, const void *side, T *y, int64_t ld) {
+  const sparse_diag_data &diag = diagonal_of(side);
+  int64_t info = 0;
+  block_solve_kernels<T>::solve_factored(&op, &size, &columns, static_cast<const T *>(diag.factors) + row * size * size,
+                                         &size, diag.pivots + row * size, y, &ld, &info);
+}
+
+// The same for right-hand sides that lie by rows: exchanges and eliminations then take whole rows.
+template <class T> static void solve_factored_rows(int64_t row, int64_t size, int64_t columns, const void *side, T *y) {
+  const sparse_diag_data &diag = diagonal_of(side);
+  const T *const factors = static_cast<const T *>(diag.factors) + row * size * size;
+  const int64_t *const pivots = diag.pivots + row * size;
+  const auto take_away = [=](int64_t i, int64_t j) { // row j times the factors' element (i, j)
+    const T factor = factors[j * size + i];
+    each_register<T>(0, columns, [=]<class V>(V, int64_t c) {
+      T *const to = y + i * columns + c;
+      store(to, taken_step::add<T, false>(load<V>(to), broadcast_element<V>(factor), load<V>(y + j * columns + c)));
+    });
+  };
+  for (int64_t i = 0; i < size; ++i) {
+    T *const here = y + i * columns, *const other = y + (pivots[i] - 1) * columns;
+    if (here != other) std::swap_ranges(here, here + columns, other);
+  }
+  for (int64_t i = 1; i < size; ++i) {
+    for (int64_t j = 0; j < i; ++j) take_away(i, j);
+  }
+  for (int64_t i = size - 1; i >= 0; --i) {
+    for (int64_t j = i + 1; j < size; ++j) take_away(i, j);
+    const pivot<T> diagonal(factors[i * (size + 1)], true);
+    each_register<T>(0, columns, [=]<class V>(V, int64_t c) {
+      T *const to = y + i * columns + c;
+      store(to, diagonal.apply(load<V>(to)));
+    });
+  }
+}
+
+// ---- the kernels ----
+
+// Asks for what will be read soon. Always inline: the compiler drops calls that do nothing else.
+template <class T> ZELK_INLINE void fetch(const T *p, int64_t count) {
+  const int64_t bytes = std::min<int64_t>(count * sizeof(T), 4096);
+  for (int64_t byte = 0; byte < bytes; byte += 64) _mm_prefetch(reinterpret_cast<const char *>(p) + byte, _MM_HINT_T0);
+}
+
+template <bool lower, class T> static void solve_row(const block_matrix<T> &a, int64_t i, int64_t diagonal, bool unit,
+                                                     T alpha, const T *x, T *y, const void *side, int32_t type,
+                                                     bool lu_trans) {
+  const bool is_stored = lower || (diagonal < a.end(i) && a.column(diagonal) == i);
+  const int64_t begin = lower ? a.begin(i) : diagonal + is_stored, end = lower ? diagonal : a.end(i);
+  const int64_t count = end - begin, area = a.size * a.size;
+  T *const to = y + i * a.size;
+  reduce_row(a, i, begin, end, alpha, x, y);
+  if (type != sparse_block_triangular && type != sparse_block_diagonal) {
+    const T *const inverse = static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
+    return solve_triangle<lower>(a, a.block(diagonal), unit ? nullptr : inverse, to);
+  }
+  if (unit) return;
+  // Solving with a large block takes so long that the next row's data wouldn't be on its way behind it.
+  if (area * sizeof(T) >= 512) {
+    fetch(a.block(lower ? diagonal + 1 : diagonal - count), count * area);
+    fetch(static_cast<const T *>(diagonal_of(side).factors) + (lower ? i + 1 : i - 1) * area, area);
+  }
+  solve_factored(a.column_major == lu_trans ? 'T' : 'N', i, a.size, 1, side, to, a.size);
+}
+
+template <class T> static void solve_columns(int64_t row, int64_t ld_blocks, int64_t size, int32_t layout,
+                                             int64_t columns, T alpha, const T *x, T *y, const void *side) {
+  const int64_t ld = ld_blocks * size, first = row * size;
+  if (layout == sparse_row_major && columns > 1) {
+    scale(size * columns, alpha, x + first * columns, y + first * columns);
+    solve_factored_rows(row, size, columns, side, y + first * columns);
+  } else {
+    for (int64_t c = 0; c < columns; ++c) scale(size, alpha, x + first + c * ld, y + first + c * ld);
+    solve_factored('N', row, size, columns, side, y + first, ld);
+  }
+}
+
+template <class T> static sparse_status solve_whole(const block_matrix<T> &a, int64_t rows, T alpha, const T *x, T *y,
+                                                    bool unit, char triangle) {
+  using kernels = block_solve_kernels<T>;
+  const int64_t size = a.size, one = 1;
+  const work<T> factors = obtain<T>(size * size, 4096);
+  const work<int64_t> pivots = obtain<int64_t>(size, 4096);
+  if (!factors || !pivots) return sparse_alloc_failed;
+  for (int64_t k = 0; k < rows; ++k) {
+    const int64_t i = triangle == 'U' ? rows - 1 - k : k;
+    T *const to = y + i * size;
+    const T *diagonal = nullptr;
+    scale(size, alpha, x + i * size, to);
+    for (int64_t p = a.begin(i); p < a.end(i); ++p) {
+      const int64_t column = a.column(p);
+      if (column == i)
+        diagonal = a.block(p);
+      else if ((triangle == 'L' && column < i) || (triangle == 'U' && column > i))
+        subtract_block(a, a.block(p), y + column * size, to);
+    }
+    if (!diagonal || unit) continue;
+    // The factors are those of the transposed block, whatever the layout.
+    for (int64_t r = 0; r < size; ++r) {
+      for (int64_t c = 0; c < size; ++c)
+        factors[r * size + c] = anywhere(diagonal)[a.column_major ? c * size + r : r * size + c];
+    }
+    int64_t info = 0;
+    kernels::factor(&size, &size, factors.get(), &size, pivots.get(), &info);
+    kernels::solve_factored("T", &size, &one, factors.get(), &size, pivots.get(), to, &size, &info);
+  }
+  return sparse_success;
+}
+
+template <class T> static block_matrix<T> matrix_of(const T *values, const index_t *columns, const index_t *begins,
+                                                    const index_t *ends, index_t base, index_t size,
+                                                    index_t column_major) {
+  return {values, anywhere(columns), anywhere(begins), anywhere(ends), base, size, column_major != 0};
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+// The bounds are those that the kernel doesn't read as well.
+#define ROW_KERNEL(letter, T, name, lower, ARGS, bounds)                                                               \
+  int64_t ZELK_SPARSE(letter##_bsr_##name##_sv_ker) ARGS(index_t, , T) {                                               \
+    const block_matrix<T> a = matrix_of(values, col_indx, bounds, bounds, base, size, column_major);                   \
+    const int64_t i = zelk::anywhere(row_order)[step];                                                                 \
+    solve_row<lower, T>(a, i, zelk::anywhere(diag_pos)[i], unit_diag, alpha, x, y, side, type, lu_trans);              \
+    return 0;                                                                                                          \
+  }
+#define KERNELS(letter, T)                                                                                             \
+  sparse_status ZELK_SPARSE(letter##_bsr_nt_sv_noopt) ZELK_SPARSE_SOLVE_BLOCKS(index_t, , T) {                         \
+    const block_matrix<T> a = matrix_of(values, col_indx, rows_start, rows_end, base, size, column_major);             \
+    return solve_whole<T>(a, rows, alpha, x, y, diag == sparse_unit, triangle);                                        \
+  }                                                                                                                    \
+  ROW_KERNEL(letter, T, ntl, true, ZELK_SPARSE_SOLVE_LOWER_BLOCK_ROW, rows_start)                                      \
+  ROW_KERNEL(letter, T, ntu, false, ZELK_SPARSE_SOLVE_UPPER_BLOCK_ROW, rows_end)                                       \
+  int64_t ZELK_SPARSE(letter##_bsr_ntd_sv_ker) ZELK_SPARSE_SOLVE_DIAGONAL_BLOCK(index_t, , T) {                        \
+    const int64_t first = int64_t(row) * size;                                                                         \
+    scale<T>(size, alpha, x + first, y + first);                                                                       \
+    solve_factored<T>(op, row, size, 1, side, y + first, size);                                                        \
+    return 0;                                                                                                          \
+  }                                                                                                                    \
+  int64_t ZELK_SPARSE(letter##_bsr_ntd_sm_ker) ZELK_SPARSE_SOLVE_DIAGONAL_BLOCK_COLUMNS(index_t, , T) {                \
+    solve_columns<T>(row, ld_blocks, size, layout, columns, alpha, x, y, side);                                        \
+    return 0;                                                                                                          \
+  }
+KERNELS(s, float)
+KERNELS(d, double)
+KERNELS(c, zelk_complex_float)
+KERNELS(z, zelk_complex_double)
