@@ -1,5 +1,5 @@
 // Solves with a handle's matrix of square blocks: a block row a call, or whole where it isn't prepared.
-#include "core/sparse/block_solves.h"
+#include "core/sparse/solves.h"
 
 #include <memory>
 
@@ -112,9 +112,7 @@ template <class T> static sparse_status make_ready_copy(int32_t data_type, const
                                                         sorted_copy<T> &sorted) {
   copy.reset(alloc_matrix_data(false));
   if (!copy) return sparse_alloc_failed;
-  sparse_matrix_data same = m;
-  same.owned = 0;
-  same.conj_values = nullptr;
+  sparse_matrix_data same = arrays_of(m, m.values);
   same.side = copy->side;
   same.opt = copy->opt;
   *copy = same;

@@ -18,7 +18,8 @@ inline sparse_status check_matrix(int32_t operation, const sparse_handle &a, con
   if (!known_operation(operation) || !valid_descr(descr)) return sparse_invalid_value;
   const bool has_blocks = takes_blocks && a.format == sparse_bsr;
   if (a.format != sparse_csr && a.format != sparse_csc && !has_blocks) return sparse_not_supported;
-  if (!a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end))) return sparse_internal_error;
+  if (!known_type(a.data_type) || !a.data || (a.rows > 0 && (!a.data->rows_start || !a.data->rows_end)))
+    return sparse_internal_error;
   if (descr.type != sparse_general && a.rows != a.cols) return sparse_invalid_value;
   // Elements are counted like indices.
   if (index_t elements; __builtin_mul_overflow(std::max(a.rows, a.cols), a.data->block_size, &elements))
@@ -40,8 +41,8 @@ inline int threads_for(const sparse_handle &a, const sparse_matrix_data &m, int6
   return int(std::clamp<int64_t>(worth * passes, 1, zelk_core_processors()));
 }
 
-// run(T{}) for the element type of a handle.
-template <class Run> sparse_status run_with_type(int32_t data_type, const Run &run) {
+// run(T{}) for an element type that is known.
+template <class Run> auto run_with_type(int32_t data_type, const Run &run) {
   switch (data_type) {
   case sparse_double:
     return run(double{});
@@ -49,10 +50,8 @@ template <class Run> sparse_status run_with_type(int32_t data_type, const Run &r
     return run(float{});
   case sparse_double_complex:
     return run(zelk_complex_double{});
-  case sparse_single_complex:
-    return run(zelk_complex_float{});
   default:
-    return sparse_internal_error;
+    return run(zelk_complex_float{});
   }
 }
 

@@ -1,6 +1,7 @@
 // Other forms of a handle's matrix: transposed, and with arrays of its own.
 #include <cstring>
 
+#include "core/sparse/drivers.h"
 #include "core/sparse/forms.h"
 #include "simd/element.h"
 
@@ -11,9 +12,9 @@ static bool allocate_arrays(sparse_matrix_data &m, index_t n, bool with_values, 
   m.owned = 1;
   m.shared = 0;
   m.three_array = 1;
-  m.rows_start = static_cast<index_t *>(allocate_zeroed((n + 1) * sizeof(index_t)));
+  m.rows_start = allocate_zeros<index_t>(n + 1);
   m.rows_end = m.rows_start ? m.rows_start + 1 : nullptr;
-  m.col_indx = static_cast<index_t *>(allocate(m.nnz * sizeof(index_t)));
+  m.col_indx = allocate_array<index_t>(m.nnz);
   m.values = with_values ? allocate(m.nnz * value_bytes) : nullptr;
   if (m.rows_start && m.col_indx && (m.values || !with_values)) return true;
   free_arrays(m);
@@ -56,20 +57,6 @@ template <class T, class Place> static bool place_entries(index_t n, const spars
   return true;
 }
 
-template <class Place> static bool place_entries(int32_t data_type, index_t n, const sparse_matrix_data &from,
-                                                 index_t *next, const sparse_matrix_data &to, const Place &place) {
-  switch (data_type) {
-  case sparse_double:
-    return place_entries<double>(n, from, next, to, place);
-  case sparse_single:
-    return place_entries<float>(n, from, next, to, place);
-  case sparse_double_complex:
-    return place_entries<zelk_complex_double>(n, from, next, to, place);
-  default:
-    return place_entries<zelk_complex_float>(n, from, next, to, place);
-  }
-}
-
 sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_matrix_data &from,
                                sparse_matrix_data &to) {
   const index_t n = lines(format, from), crossing = format == sparse_csc ? from.rows : from.cols;
@@ -86,9 +73,11 @@ sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_m
 
   index_t *start = to.rows_start;
   lay_out(n, from, crossing, start);
-  place_entries(data_type, n, from, start, to, [](auto &element, const auto &x) {
-    element = x;
-    return true;
+  run_with_type(data_type, [&]<class T>(T) {
+    place_entries<T>(n, from, start, to, [](auto &element, const auto &x) {
+      element = x;
+      return true;
+    });
   });
   // Every start has moved on to the next one's place.
   std::memmove(start + 1, start, crossing * sizeof(index_t));
@@ -106,8 +95,10 @@ static bool is_transposed(int32_t format, int32_t data_type, const sparse_matrix
   for (index_t i = 0; i <= crossing; ++i) {
     if (start[i] + to.base != to.rows_start[i]) return false;
   }
-  return place_entries(data_type, n, from, start, to,
-                       [](const auto &element, const auto &x) { return !std::memcmp(&element, &x, sizeof x); });
+  return run_with_type(data_type, [&]<class T>(T) {
+    return place_entries<T>(n, from, start, to,
+                            [](const auto &element, const auto &x) { return !std::memcmp(&element, &x, sizeof x); });
+  });
 }
 
 // Gives a transposed form its new arrays. What was prepared for the old ones goes, but new values only ask for a
@@ -133,7 +124,7 @@ static void use_arrays(int32_t format, sparse_matrix_data &m, const sparse_matri
 static sparse_status update_transposed(sparse_handle &handle) {
   const sparse_matrix_data &from = *handle.data;
   if (const sparse_matrix_data *t = handle.data_t) {
-    auto *start = static_cast<index_t *>(allocate_zeroed((size_t(lines(handle.format, *t)) + 1) * sizeof(index_t)));
+    auto *start = allocate_zeros<index_t>(size_t(lines(handle.format, *t)) + 1);
     if (!start) return sparse_alloc_failed;
     const bool done = is_transposed(handle.format, handle.data_type, from, *t, start);
     release(start);

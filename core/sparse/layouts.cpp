@@ -27,20 +27,6 @@ static matrix_form form_of(const sparse_handle &handle, int32_t operation) {
   return {m, conjugated};
 }
 
-// Calls `work` with a pointer to the values in their type.
-template <class Work> static void with_type(int32_t data_type, const void *values, const Work &work) {
-  switch (data_type) {
-  case sparse_double:
-    return work(anywhere(static_cast<const double *>(values)));
-  case sparse_single:
-    return work(anywhere(static_cast<const float *>(values)));
-  case sparse_double_complex:
-    return work(anywhere(static_cast<const zelk_complex_double *>(values)));
-  default:
-    return work(anywhere(static_cast<const zelk_complex_float *>(values)));
-  }
-}
-
 // The positions of a row's entries.
 struct row_entries {
   int64_t begin, end;
@@ -54,8 +40,8 @@ static row_entries entries_of(const sparse_matrix_data &m, int64_t row) {
 // Gives a record its arrays. False, with the record released, when memory is short.
 template <class Record> static bool allocate_arrays(Record *&record, index_t *&starts, index_t *&columns,
                                                     int64_t groups, int64_t entries, size_t value_bytes) {
-  starts = static_cast<index_t *>(allocate((groups + 1) * sizeof(index_t)));
-  columns = static_cast<index_t *>(allocate(entries * sizeof(index_t)));
+  starts = allocate_array<index_t>(groups + 1);
+  columns = allocate_array<index_t>(entries);
   record->values = allocate(entries * value_bytes);
   if (starts && columns && record->values) return true;
   free_record(record);
@@ -97,7 +83,8 @@ static slice_plan plan_slices(const sparse_matrix_data &m) {
 static void fill_slices(int32_t data_type, const matrix_form &form, sparse_esb_data &esb) {
   const sparse_matrix_data &m = *form.m;
   const int64_t height = esb.slice_height;
-  with_type(data_type, form.values(), [&]<class T>(const unaligned<T> *values) {
+  run_with_type(data_type, [&]<class T>(T) {
+    const auto *values = anywhere(static_cast<const T *>(form.values()));
     T *to = static_cast<T *>(esb.values);
     int64_t at = 0;
     for (index_t s = 0; s < esb.slices; ++s) {
@@ -192,7 +179,8 @@ static int64_t count_diagonals(const sparse_matrix_data &m, int64_t tiles) {
 
 static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_data &dia) {
   const sparse_matrix_data &m = *form.m;
-  with_type(data_type, form.values(), [&]<class T>(const unaligned<T> *values) {
+  run_with_type(data_type, [&]<class T>(T) {
+    const auto *values = anywhere(static_cast<const T *>(form.values()));
     T *to = static_cast<T *>(dia.values);
     int64_t at = 0;
     for (int64_t t = 0; t * tile_rows < m.rows; ++t) {
@@ -230,7 +218,7 @@ static bool add_ranges(sparse_matrix_data &m) {
   sparse_opt_data &opt = *m.opt;
   if (opt.range_start) return true;
   constexpr int64_t ranges = 256;
-  opt.range_start = static_cast<index_t *>(allocate((ranges + 1) * sizeof(index_t)));
+  opt.range_start = allocate_array<index_t>(ranges + 1);
   if (!opt.range_start) return false;
   // A line takes as long as two entries, besides its own.
   const auto work = [&](int64_t i) { return entries_of(m, i).count() + 2; };

@@ -6,7 +6,7 @@ namespace zelk::ZELK_WIDTH {
 
 index_t *order_by_level(const sparse_matrix_data &m, bool lower) {
   const int64_t n = m.rows;
-  index_t *const levels = static_cast<index_t *>(allocate(n * sizeof(index_t))), count = 0;
+  index_t *levels = allocate_array<index_t>(n), count = 0;
   if (!levels) return nullptr;
   for (int64_t k = 0; k < n; ++k) {
     const int64_t i = lower ? k : n - 1 - k;
@@ -19,7 +19,7 @@ index_t *order_by_level(const sparse_matrix_data &m, bool lower) {
     count = std::max<index_t>(count, level + 1);
   }
 
-  auto *order = static_cast<index_t *>(allocate_zeroed((count + n + 2) * sizeof(index_t)));
+  auto *order = allocate_zeros<index_t>(count + n + 2);
   if (order) {
     index_t *const first = order + 1, *const rows = first + count + 1;
     order[0] = count;
@@ -29,7 +29,7 @@ index_t *order_by_level(const sparse_matrix_data &m, bool lower) {
     std::memmove(first + 1, first, count * sizeof(index_t)); // every level has moved on to the next one's place
     first[0] = 0;
   }
-  zelk_serv_free(levels);
+  release(levels);
   return order;
 }
 

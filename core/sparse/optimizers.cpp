@@ -1,7 +1,7 @@
 // The optimizers that build something.
-#include "core/sparse/block_solves.h"
 #include "core/sparse/layouts.h"
 #include "core/sparse/solve_data.h"
+#include "core/sparse/solves.h"
 
 using namespace zelk::ZELK_WIDTH;
 

@@ -13,21 +13,21 @@ namespace zelk::ZELK_WIDTH {
 
 // ---- values ----
 
-// Fills the diagonal and its reciprocals. Of several entries in a place the first one counts. Says whether every row
-// has one.
+// Fills the diagonal and its reciprocals. Of several entries in a place the first one counts. Says whether solves can
+// use them: every row has one, and none is so small that its reciprocal overflows.
 template <class T> static bool fill_diagonal(const sparse_matrix_data &m) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(m.values));
-  bool whole = true;
+  bool usable = true;
   for (int64_t i = 0; i < m.rows; ++i) {
     int64_t p = int64_t(m.rows_start[i]) - m.base;
     const int64_t end = int64_t(m.rows_end[i]) - m.base;
     while (p < end && int64_t(m.col_indx[p]) - m.base != i) ++p;
     const T value = p < end ? T(values[p]) : T{};
-    whole &= p < end;
+    usable &= p < end && !lacks_reciprocal(value);
     static_cast<T *>(m.side->diag->diagonal)[i] = value;
     static_cast<T *>(m.side->diag->inverse)[i] = p < end ? diagonal_inverse(value) : T{};
   }
-  return whole;
+  return usable;
 }
 
 // The whole matrix by columns.
@@ -50,7 +50,6 @@ static void fill_solve_data(int32_t data_type, const sparse_matrix_data &m) {
   run_with_type(data_type, [&]<class T>(T) {
     solve.has_diagonal = fill_diagonal<T>(m);
     if (solve.dense_diag) fill_block<T>(m);
-    return sparse_success;
   });
   if (solve.lower.start) fill_triangle(data_type, m, true, solve.lower);
   if (solve.upper.start) fill_triangle(data_type, m, false, solve.upper);
@@ -68,30 +67,25 @@ const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_
 // ---- the optimizer ----
 
 static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
-  sparse_solve_data *&solve = m.opt->solve;
-  if (solve && (solve->dense_diag || (lower ? solve->lower : solve->upper).start)) return true;
-  // From the record on, new values of the diagonal go into both of its arrays: they come first.
+  // From the record of solves on, new values of the diagonal go into both of its arrays: they come first.
   if (!m.side->diag) return false;
   const size_t size = element_size(data_type), n = m.rows;
   for (void **array : {&m.side->diag->diagonal, &m.side->diag->inverse}) {
     if (!*array) *array = allocate_zeroed(n * size);
     if (!*array) return false;
   }
+  if (!m.opt->solve) m.opt->solve = allocate_record<sparse_solve_data>();
+  if (!m.opt->solve) return false;
+
+  sparse_solve_data &solve = *m.opt->solve;
+  sparse_triangle &triangle = lower ? solve.lower : solve.upper;
+  if (solve.dense_diag || triangle.start) return true;
   const bool small = n == 8 || n == 64;
-  void *block = small ? allocate(n * n * size) : nullptr;
-  sparse_triangle triangle = {};
-  if (!block && !add_triangle(data_type, m, lower, triangle)) return false;
-  if (!solve) solve = allocate_record<sparse_solve_data>();
-  if (!solve) {
-    release(block);
-    free_triangle(triangle);
-    return false;
-  }
-  solve->dense_diag = block;
-  solve->dense_block = small && !block ? 0 : m.rows;
-  (lower ? solve->lower : solve->upper) = triangle;
+  if (small) solve.dense_diag = allocate(n * n * size);
+  if (!solve.dense_diag && !add_triangle(data_type, m, lower, triangle)) return false;
+  solve.dense_block = small && !solve.dense_diag ? 0 : m.rows;
   fill_solve_data(data_type, m);
-  solve->values_changed = 0;
+  solve.values_changed = 0;
   return true;
 }
 
@@ -99,13 +93,10 @@ static bool add_positions(sparse_matrix_data &m) {
   sparse_index_buffers *const indices = m.side->indices;
   if (!indices) return false;
   if (indices->rows) return true;
-  auto *const diagonal = static_cast<index_t *>(allocate(m.rows * sizeof(index_t))), *const rows =
-                                                                                         static_cast<index_t *>(
-                                                                                             allocate(m.rows *
-                                                                                                      sizeof(index_t)));
+  index_t *diagonal = allocate_array<index_t>(m.rows), *rows = allocate_array<index_t>(m.rows);
   if (!diagonal || !rows || !find_diagonal(m, diagonal)) {
-    if (diagonal) zelk_serv_free(diagonal);
-    if (rows) zelk_serv_free(rows);
+    release(diagonal);
+    release(rows);
     return false;
   }
   std::iota(rows, rows + m.rows, 0);

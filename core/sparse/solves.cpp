@@ -1,9 +1,10 @@
 // Solves with a handle's CSR matrix: slice by slice or in a dense block if it was prepared for that, else row by row
 // as it is stored.
+#include "core/sparse/solves.h"
+
 #include <cmath>
 #include <numeric>
 
-#include "core/sparse/block_solves.h"
 #include "core/sparse/levels.h"
 #include "core/sparse/solve_data.h"
 #include "core/sparse/split_rows.h"
@@ -124,32 +125,42 @@ template <class T> static sparse_status solve_diagonal(const linear_system<T> &s
   return sparse_success;
 }
 
-template <class T>
-static sparse_status solve(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr, const T *x, T *y) {
+template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
+                                               const right_sides<T> &sides) {
   const bool transposed = descr.type == sparse_triangular && operation != sparse_as_is;
   if (transposed) {
     if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, operation)) return status;
   }
   const sparse_matrix_data &m = transposed ? *a.data_t : *a.data;
-  const linear_system<T> system = {.m = m,
-                                   .lower = (descr.fill == sparse_lower) != transposed,
-                                   .unit = descr.diag == sparse_unit,
-                                   .conjugated = is_complex<T> && operation == sparse_conjugate_transposed,
-                                   .alpha = alpha,
-                                   .x = x,
-                                   .y = y,
-                                   .threads = threads_for(a, m)};
-  sparse_matrix_data rows = m;
-  if (transposed && system.conjugated) rows.values = m.conj_values;
+  const bool conjugated = is_complex<T> && operation == sparse_conjugate_transposed;
+  const sparse_matrix_data rows = arrays_of(m, transposed && conjugated ? m.conj_values : m.values);
   if (lacks(sparse_csr, m, rows.values)) return sparse_internal_error;
   const sparse_index_buffers *const known = m.side ? m.side->indices : nullptr;
-  if (descr.type == sparse_diagonal) return solve_diagonal(system, known);
-  if (const sparse_solve_data *prepared = prepared_solves(a.data_type, m, system.lower, system.unit)) {
-    if (!prepared->dense_diag) return solve_in_slices(system, system.lower ? prepared->lower : prepared->upper);
-    if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;
-  }
-  return solve_by_rows(system, rows, known);
+  const int threads = threads_for(a, m, sides.count);
+
+  return each_column(sides.count, threads, [&](int64_t c) -> sparse_status {
+    const linear_system<T> system = {.m = m,
+                                     .lower = (descr.fill == sparse_lower) != transposed,
+                                     .unit = descr.diag == sparse_unit,
+                                     .conjugated = conjugated,
+                                     .alpha = alpha,
+                                     .x = sides.x + c * sides.ld,
+                                     .y = sides.y + c * sides.ld,
+                                     .threads = threads};
+    if (descr.type == sparse_diagonal) return solve_diagonal(system, known);
+    if (const sparse_solve_data *prepared = prepared_solves(a.data_type, m, system.lower, system.unit)) {
+      if (!prepared->dense_diag) return solve_in_slices(system, system.lower ? prepared->lower : prepared->upper);
+      if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;
+    }
+    return solve_by_rows(system, rows, known);
+  });
 }
+#define SOLVE(T)                                                                                                       \
+  template sparse_status solve_numbers(int32_t, T, sparse_handle &, const sparse_descr &, const right_sides<T> &);
+SOLVE(float)
+SOLVE(double)
+SOLVE(zelk_complex_float)
+SOLVE(zelk_complex_double)
 
 } // namespace zelk::ZELK_WIDTH
 
@@ -165,7 +176,7 @@ sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha, sparse
     return ZELK_CORE_SPARSE_TRSM(operation, alpha, matrix, descr, sparse_column_major, x, 1, n, y, n);
   }
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return solve<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
-                    static_cast<const T *>(x), static_cast<T *>(y));
+    return solve_numbers<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+                            {sparse_column_major, 1, matrix->rows, static_cast<const T *>(x), static_cast<T *>(y)});
   });
 }

@@ -10,6 +10,22 @@
 
 namespace zelk::ZELK_WIDTH {
 
+// A matrix with nothing but its arrays, which it doesn't own. Other threads may be adding the rest right now.
+inline sparse_matrix_data arrays_of(const sparse_matrix_data &m, void *values) {
+  sparse_matrix_data arrays = {};
+  arrays.rows = m.rows;
+  arrays.cols = m.cols;
+  arrays.nnz = m.nnz;
+  arrays.base = m.base;
+  arrays.block_size = m.block_size;
+  arrays.block_col_major = m.block_col_major;
+  arrays.rows_start = m.rows_start;
+  arrays.rows_end = m.rows_end;
+  arrays.col_indx = m.col_indx;
+  arrays.values = values;
+  return arrays;
+}
+
 // Finds the first entry in each row that isn't left of the diagonal, counted from 0. False if any behind it is out of
 // place.
 inline bool find_diagonal(const sparse_matrix_data &m, index_t *diagonal) {

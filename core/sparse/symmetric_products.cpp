@@ -83,7 +83,7 @@ template <class T> struct middle_factor {
 
   sparse_status expand(const sparse_matrix_data &b, const sparse_descr &descr, bool conjugated) {
     const index_t n = b.rows;
-    auto *start = arrays.rows_start = static_cast<index_t *>(allocate_zeroed((n + 2) * sizeof(index_t)));
+    auto *start = arrays.rows_start = allocate_zeros<index_t>(n + 2);
     if (!start) return sparse_alloc_failed;
     // The starts move on while rows are filled, from one place further on.
     visit_triangle(b, descr.fill, [&](index_t i, index_t j, index_t) {
@@ -91,11 +91,11 @@ template <class T> struct middle_factor {
       if (i != j) ++start[j + 2];
     });
     if (!counts_to_pointers(n, 0, start + 1)) return sparse_not_supported;
-    arrays.col_indx = static_cast<index_t *>(allocate(start[n + 1] * sizeof(index_t)));
+    arrays.col_indx = allocate_array<index_t>(start[n + 1]);
     if (!arrays.col_indx) return sparse_alloc_failed;
     T *to = nullptr;
     if (b.values) {
-      arrays.values = to = static_cast<T *>(allocate(start[n + 1] * sizeof(T)));
+      arrays.values = to = allocate_array<T>(start[n + 1]);
       if (!to) return sparse_alloc_failed;
     }
     const auto add = [&](index_t i, index_t j, index_t p, bool conjugate_it) {
@@ -125,10 +125,10 @@ template <class T> struct work_arrays {
   index_t n;
 
   explicit work_arrays(index_t n) : n(n) {
-    marker = static_cast<index_t *>(allocate(n * sizeof(index_t)));
-    mid_cols = static_cast<index_t *>(allocate(n * sizeof(index_t)));
-    skip = static_cast<index_t *>(allocate(n * sizeof(index_t)));
-    mid_values = static_cast<T *>(allocate(n * sizeof(T)));
+    marker = allocate_array<index_t>(n);
+    mid_cols = allocate_array<index_t>(n);
+    skip = allocate_array<index_t>(n);
+    mid_values = allocate_array<T>(n);
   }
   bool complete() const { return marker && mid_cols && skip && mid_values; }
   void start_pass() {
@@ -160,8 +160,8 @@ run_stages(int32_t request, index_t n, index_t k, const result_arrays &c, const 
   if (!work.complete()) return sparse_alloc_failed;
 
   if (counts) {
-    auto *pointers = static_cast<index_t *>(allocate_zeroed((n + 1) * sizeof(index_t)));
-    auto *products = static_cast<int64_t *>(allocate_zeroed((n + 1) * sizeof(int64_t)));
+    auto *pointers = allocate_zeros<index_t>(n + 1);
+    auto *products = allocate_zeros<int64_t>(n + 1);
     sparse_status status = pointers && products ? sparse_success : sparse_alloc_failed;
     if (!status) {
       work.start_pass();
@@ -178,7 +178,7 @@ run_stages(int32_t request, index_t n, index_t k, const result_arrays &c, const 
   if (request == sparse_count) return sparse_success;
 
   const size_t nnz = (*c.rows_start)[n] - c.base;
-  if (!columns_present) *c.col_indx = static_cast<index_t *>(allocate(nnz * sizeof(index_t)));
+  if (!columns_present) *c.col_indx = allocate_array<index_t>(nnz);
   if (!values_present && with_values) *c.values = allocate(nnz * sizeof(T));
   if (!*c.col_indx || (!*c.values && with_values)) {
     if (!columns_present) release(*c.col_indx);

@@ -105,19 +105,12 @@ template <class T> static void fill_values(const triangle_rows &rows, sparse_tri
 }
 
 void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &t) {
-  run_with_type(data_type, [&]<class T>(T) {
-    fill_values<T>({m, lower, t.order, t.places}, t);
-    return sparse_success;
-  });
+  run_with_type(data_type, [&]<class T>(T) { fill_values<T>({m, lower, t.order, t.places}, t); });
 }
 
 void free_triangle(sparse_triangle &t) {
   for (index_t **array : {&t.start, &t.steps, &t.columns, &t.masks, &t.kinds, &t.order, &t.places}) release(*array);
   for (void **array : {&t.values, &t.inner, &t.inverse}) release(*array);
-}
-
-static index_t *allocate_indices(int64_t count) {
-  return static_cast<index_t *>(allocate_zeroed((count + 1) * sizeof(index_t)));
 }
 
 // Whether sorting the rows by level pays. Where levels are wide, threads share them. Else it helps matrices of which
@@ -143,7 +136,7 @@ static bool choose_order(size_t element_size, const sparse_matrix_data &m, bool 
     release(t.order);
     return true;
   }
-  t.places = allocate_indices(m.rows);
+  t.places = allocate_array<index_t>(m.rows);
   t.inverse = allocate(m.rows * element_size);
   if (!t.places || !t.inverse) return false;
   for (int64_t k = 0; k < m.rows; ++k) t.places[order.rows[k]] = k;
@@ -155,10 +148,10 @@ static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower
   const triangle_rows rows = {m, lower, t.order, t.places};
   int64_t slices = 0, inner = 0, entries = 0;
   rows.each_slice([&](int64_t, int64_t, int64_t) { ++slices; });
-  t.start = allocate_indices(slices);
-  t.steps = allocate_indices(slices);
-  t.masks = allocate_indices(slices * height);
-  t.kinds = allocate_indices(slices);
+  t.start = allocate_zeros<index_t>(slices + 1);
+  t.steps = allocate_array<index_t>(slices);
+  t.masks = allocate_zeros<index_t>(slices * height);
+  t.kinds = allocate_array<index_t>(slices);
   if (!t.start || !t.steps || !t.masks || !t.kinds) return false;
   const int64_t most = std::numeric_limits<index_t>::max() / height;
   int64_t steps = 0;
@@ -172,9 +165,9 @@ static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower
     t.kinds[i] = needs.kind;
   });
   if (steps > std::min((entries + m.rows) / 2, most)) return false;
-  t.columns = static_cast<index_t *>(allocate((steps * height + 1) * sizeof(index_t)));
-  t.values = allocate((steps * height + 1) * element_size);
-  t.inner = allocate((inner + 1) * element_size);
+  t.columns = allocate_array<index_t>(steps * height);
+  t.values = allocate(steps * height * element_size);
+  t.inner = allocate(inner * element_size);
   return t.columns && t.values && t.inner;
 }
 

@@ -1,26 +1,10 @@
 // Solves with a handle's matrix for many right-hand sides.
-#include "core/sparse/block_solves.h"
+#include "core/sparse/solves.h"
 #include "dense/copies.h"
 #include "frame/work.h"
 #include "rounding/products.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// One column after another with a CSR matrix, in place.
-template <class T> static sparse_status solve_in_turn(int32_t operation, T alpha, sparse_handle &a,
-                                                      const sparse_descr &descr, index_t count, T *x) {
-  if (operation != sparse_as_is && descr.type == sparse_triangular) {
-    if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, operation)) return status;
-  }
-  // The transposed form is right now: there is no need to compare it for every column.
-  sparse_handle same = a;
-  same.has_prepared_data_t = 1;
-  same.lock = 0;
-  return each_column(count, threads_for(a, *a.data, count), [&](int64_t c) {
-    T *const column = x + c * a.rows;
-    return ZELK_CORE_SPARSE_TRSV(operation, &alpha, &same, descr, column, column);
-  });
-}
 
 // Through columns of its own, so that y changes only when all are solved.
 template <class T> static sparse_status solve_apart(int32_t operation, T alpha, sparse_handle &a,
@@ -38,11 +22,11 @@ template <class T> static sparse_status solve_apart(int32_t operation, T alpha, 
   };
   copy_block<output::buffer>(count, n, strided<T>(columns.get(), n), x);
   conjugate_all();
+  const right_sides<T> sides = {sparse_column_major, count, index_t(n), columns.get(), columns.get()};
   const sparse_status status =
       a.format == sparse_bsr
-          ? solve_blocks<T>(operation != sparse_as_is, conjugated ? conjugate(alpha) : alpha, a, descr,
-                            {sparse_column_major, count, index_t(n), columns.get(), columns.get()})
-          : solve_in_turn<T>(operation, alpha, a, descr, count, columns.get());
+          ? solve_blocks<T>(operation != sparse_as_is, conjugated ? conjugate(alpha) : alpha, a, descr, sides)
+          : solve_numbers<T>(operation, alpha, a, descr, sides);
   if (status != sparse_success) return status;
   conjugate_all();
   copy_block(count, n, y, strided<const T>(columns.get(), n));

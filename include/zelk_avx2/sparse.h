@@ -7,9 +7,9 @@
  *
  * Every function here answers with a status. Arguments are checked in the order pointers, values, state of the handle.
  *
- * Threads may use one handle at the same time to copy and export it and to multiply with it, transposed or not. All
- * that changes a handle needs it alone: set_value, update_values, hints and settings, optimize, destroy, and a product
- * that finalizes it.
+ * Threads may use one handle at the same time to copy and export it, to multiply and to solve with it, transposed or
+ * not. All that changes a handle needs it alone: set_value, update_values, hints and settings, optimize, destroy, and a
+ * product that finalizes it.
  */
 #ifndef ZELK_AVX2_SPARSE_H
 #define ZELK_AVX2_SPARSE_H

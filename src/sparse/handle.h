@@ -73,7 +73,7 @@ struct sparse_solve_data {
   // The matrix's order. With 8 or 64, dense_diag holds the whole matrix as one dense block, by columns. A matrix of
   // such an order that isn't stored so has 0 here.
   index_t dense_block;
-  index_t has_diagonal; // every row has an entry there
+  index_t has_diagonal; // every row has an entry there whose reciprocal can be used
   union {
     struct {
       void *dense_diag;
@@ -297,7 +297,9 @@ inline size_t entry_values(const sparse_matrix_data &m) { return size_t(m.block_
 
 void *allocate(size_t bytes);
 void *allocate_zeroed(size_t bytes);
-template <class Record> Record *allocate_record() { return static_cast<Record *>(allocate_zeroed(sizeof(Record))); }
+template <class T> T *allocate_array(size_t count) { return static_cast<T *>(allocate(count * sizeof(T))); }
+template <class T> T *allocate_zeros(size_t count) { return static_cast<T *>(allocate_zeroed(count * sizeof(T))); }
+template <class Record> Record *allocate_record() { return allocate_zeros<Record>(1); }
 
 template <class P> void release(P *&p) {
   if (p) zelk_serv_free(p);

@@ -41,7 +41,7 @@ static sparse_status add_hint_node(sparse_handle &handle, const hint_kind &kind,
   }
   hint.optimizer = handle.format == sparse_csr ? kind.csr : handle.format == sparse_bsr ? kind.bsr : nullptr;
   if (!hint.optimizer) return sparse_success;
-  auto *node = static_cast<sparse_hint_node *>(allocate(sizeof hint));
+  auto *node = allocate_array<sparse_hint_node>(1);
   if (!node) return sparse_alloc_failed;
   *node = hint;
   node->applied = &applied;
@@ -109,7 +109,6 @@ static void complete_forms(sparse_handle &handle) {
     untransposed |= node->operation == sparse_as_is;
   if (m.copyable && !m.owned && handle.hints && (!m.three_array || untransposed))
     ZELK_CORE_SPARSE(copy_sparse_matrix)(&handle);
-  if (handle.memory_hint != sparse_copy_arrays) return;
   for (const sparse_hint_node *node = handle.hints; node; node = node->next) {
     const bool symmetric = node->descr.type == sparse_symmetric || node->descr.type == sparse_hermitian;
     if (node->operation == sparse_as_is || symmetric) continue;

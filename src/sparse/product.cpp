@@ -137,7 +137,7 @@ struct sp2m_product {
 static sparse_status allocate_entries(int32_t data_type, bool with_values, sparse_matrix_data &c) {
   const size_t nnz = c.nnz;
   const bool makes_columns = !c.col_indx;
-  if (makes_columns) c.col_indx = static_cast<index_t *>(allocate(nnz * sizeof(index_t)));
+  if (makes_columns) c.col_indx = allocate_array<index_t>(nnz);
   if (with_values && !c.values && c.col_indx) c.values = allocate(nnz * entry_values(c) * element_size(data_type));
   if (c.col_indx && (c.values || !with_values)) return sparse_success;
   if (makes_columns) release(c.col_indx);
@@ -148,7 +148,7 @@ static sparse_status allocate_entries(int32_t data_type, bool with_values, spars
 static sparse_status lay_out(const sp2m_product &product, bool allocate_arrays, sparse_matrix_data &c) {
   const size_t pointers = size_t(product.rows) + 1;
   const bool makes_pointers = !c.rows_start, with_values = !structure_only(product.request);
-  if (makes_pointers) c.rows_start = static_cast<index_t *>(allocate_zeroed(pointers * sizeof(index_t)));
+  if (makes_pointers) c.rows_start = allocate_zeros<index_t>(pointers);
   sparse_status status = c.rows_start ? sparse_success : sparse_alloc_failed;
   if (!status && !continues_count(product.request)) status = product.count(c);
   if (!status) {

@@ -122,7 +122,7 @@ template <class T> static bool conjugate_values(size_t count, sparse_matrix_data
   size_t right = 0;
   while (m.conj_values && right < count && is_right(right)) ++right;
   if (m.conj_values && right == count) return true;
-  T *conj = static_cast<T *>(allocate(count * sizeof(T)));
+  T *conj = allocate_array<T>(count);
   if (!conj) return false;
   for (size_t i = 0; i < count; ++i) conj[i] = conjugated(i);
   release(m.conj_values);

@@ -48,17 +48,17 @@ template <fill what, class T> static void fill_rows(const spmm_rows &rows, bool 
 
     // The first row of B fills the row from its start.
     index_t count = 0;
-    T a = values ? a_values[p] : T{};
+    T a = values ? load<T>(a_values + p) : T{};
     for (index_t q = rows.b_start[rows.a_cols[p]]; q < rows.b_end[rows.a_cols[p]]; ++q, ++count) {
       const index_t col = rows.b_cols[q];
       rows.marker[col] = count;
       if (columns) c_cols[count] = col + shift;
-      if (values) c[count] = times(a, b_values[q]);
+      if (values) c[count] = times(a, load<T>(b_values + q));
     }
     for (++p; p < end; ++p) {
       // The structure is complete as soon as the row is full.
       if (!values && count == length) break;
-      if (values) a = a_values[p];
+      if (values) a = load<T>(a_values + p);
       const index_t k = rows.a_cols[p];
       for (index_t q = rows.b_start[k]; q < rows.b_end[k]; ++q) {
         const index_t col = rows.b_cols[q], slot = rows.marker[col];
@@ -67,14 +67,14 @@ template <fill what, class T> static void fill_rows(const spmm_rows &rows, bool 
           count += slot < 0;
           rows.marker[col] = at;
           if (columns) c_cols[at] = col + shift;
-          if (values) c[at] = times_plus(a, b_values[q], c[at]);
+          if (values) c[at] = times_plus(a, load<T>(b_values + q), c[at]);
         } else if (slot < 0) {
           rows.marker[col] = count;
           if (columns) c_cols[count] = col + shift;
-          if (values) c[count] = times(a, b_values[q]);
+          if (values) c[count] = times(a, load<T>(b_values + q));
           ++count;
         } else if (values) {
-          c[slot] = plus(c[slot], times(a, b_values[q]));
+          c[slot] = plus(c[slot], times(a, load<T>(b_values + q)));
         }
         if (!values && count == length) break;
       }

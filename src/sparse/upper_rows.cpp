@@ -17,6 +17,7 @@ template <class T> struct based_csr {
   index_t begin(index_t i) const { return rows_start[i] - base; }
   index_t end(index_t i) const { return rows_end[i] - base; }
   index_t col(index_t p) const { return col_indx[p] - base; }
+  T value(index_t p) const { return load<T>(values + p); }
 };
 
 // Where the entries of C go.
@@ -53,11 +54,11 @@ template <fill what, class T> static index_t add_segment(T factor, const based_c
     if (slot < 0) {
       marker[col] = at;
       if (columns) c.col_indx[at] = col + c.base;
-      if (values) c.values[at] = times(factor, r.values[q]);
+      if (values) c.values[at] = times(factor, r.value(q));
       ++at;
       if (!values && at == full) break;
     } else if (values) {
-      c.values[slot] = plus(c.values[slot], times(factor, r.values[q]));
+      c.values[slot] = plus(c.values[slot], times(factor, r.value(q)));
     }
   }
   return at;
@@ -114,7 +115,7 @@ template <fill what, class T> static void fill_sypr(index_t *marker, index_t *mi
       const index_t k = a.col(p);
       for (index_t q = b.begin(k); q < b.end(k); ++q) {
         const index_t j = b.col(q), slot = marker[j];
-        const T product = values ? times(a.values[p], b.values[q]) : T{};
+        const T product = values ? times(a.value(p), b.value(q)) : T{};
         if (slot < 0) {
           marker[j] = n;
           mid_cols[n] = j;
@@ -164,7 +165,7 @@ template <class T> static void fill_syrk(index_t *marker, index_t *skip, index_t
     const index_t start = c.row_ptr[i] - c.base;
     index_t at = start;
     for (index_t p = a.begin(i); p < a.end(i); ++p)
-      at = add_segment<fill::both>(a.values[p], r, next_segment(r, a.col(p), skip), c, at, -1, marker);
+      at = add_segment<fill::both>(a.value(p), r, next_segment(r, a.col(p), skip), c, at, -1, marker);
     reset_marks(c, start, at, marker);
   }
 }

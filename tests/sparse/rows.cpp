@@ -14,14 +14,15 @@ template <class T> static T fused(T a, T b, T sum) {
     return std::fma(a, b, sum);
 }
 
-// A matrix as the kernels take it, in arrays that end at an unreadable page.
+// A matrix as the kernels take it, in arrays that end at an unreadable page. The values lie at an odd address.
 template <class T> struct csr_arrays {
   index_t base;
   guarded<index_t> starts, ends, cols;
   guarded<T> values;
   csr_arrays(const stored_matrix<T> &m)
       : base(m.how.base), starts(std::vector<index_t>(m.starts.begin(), m.starts.end() - 1)), ends(m.ends),
-        cols(m.indices), values(m.values) {}
+        cols(m.indices), values(m.values, 1) {}
+  T value(index_t p) const { return anywhere(values.data())[p]; }
 };
 #define GROUP(m) (m).base, (m).values, (m).cols, (m).starts, (m).ends
 
@@ -58,7 +59,7 @@ template <class T, class Sum> static void add_rows(const std::vector<index_t> &c
                                                    const Sum &sum) {
   for (size_t p = 0; p < cols.size(); ++p) {
     for (index_t q = b.starts[cols[p]] - b.base; q < b.ends[cols[p]] - b.base; ++q) {
-      if (b.cols[q] - b.base >= first) row.add_product(b.cols[q] - b.base, values[p], b.values[q], T{}, sum);
+      if (b.cols[q] - b.base >= first) row.add_product(b.cols[q] - b.base, values[p], b.value(q), T{}, sum);
     }
   }
 }
@@ -67,7 +68,7 @@ template <class T> static model_row<T> row_of(const csr_arrays<T> &a, index_t i)
   model_row<T> row;
   for (index_t p = a.starts[i] - a.base; p < a.ends[i] - a.base; ++p) {
     row.cols.push_back(a.cols[p] - a.base);
-    row.values.push_back(a.values[p]);
+    row.values.push_back(a.value(p));
   }
   return row;
 }
@@ -257,7 +258,7 @@ TEST(sparse_rows, of_a_dense_result) {
             const index_t start = b.starts[cols[i]], length = b.ends[cols[i]] - start;
             for (index_t p = 0; p < length; ++p) {
               T &to = want[b.cols[start + p] * stride];
-              to = add_entry(s, b.values[start + p], to, p < length / group * group, z && !with_alpha);
+              to = add_entry(s, b.value(start + p), to, p < length / group * group, z && !with_alpha);
             }
           }
           guarded<T> c(std::vector<T>(old.begin(), old.begin() + 23 * stride), 1);

@@ -180,4 +180,28 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
   EXPECT_LT(prepared, 40);
 }
 
+// Prepared solves multiply by reciprocals. Those of the smallest numbers are infinite.
+TEST(sparse_triangles, solve_with_tiny_diagonals) {
+  for_each_type([]<class T>(T) {
+    const T tiny = number<T>(std::numeric_limits<real_of<T>>::denorm_min()), one = number<T>(1);
+    for (const index_t n : {8, 30}) {
+      dense_matrix<T> a(n, n);
+      for (index_t i = 0; i < n; ++i) a(i, i) = one;
+      const stored_matrix<T> matrix(a);
+      constexpr sparse_descr descr = {sparse_triangular, sparse_lower, sparse_non_unit};
+      ZELK_SPARSE(set_sv_hint)(matrix.handle, sparse_as_is, descr, 100);
+      ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+      ASSERT_TRUE(matrix.handle->data->opt->solve);
+      for (const T value : {one, tiny, one}) {
+        ASSERT_EQ(sparse_api<T>::set_value(matrix.handle, 5, 5, value), sparse_success);
+        const std::vector<T> solution(n, one);
+        std::vector<T> x = solution;
+        x[5] = value;
+        ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, x.data(), x.data()), sparse_success);
+        EXPECT_TRUE(same_bits(x, solution)) << "order " << n;
+      }
+    }
+  });
+}
+
 } // namespace zelk::test::ZELK_WIDTH

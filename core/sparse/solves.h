@@ -1,4 +1,4 @@
-// Solves with matrices of square blocks.
+// Solves with triangles and diagonals of matrices of numbers and of blocks.
 #pragma once
 
 #include "core/sparse/drivers.h"
@@ -39,6 +39,11 @@ template <class T> struct right_sides {
   const T *x;
   T *y;
 };
+
+// Solves op(A)·Y = alpha·X for a CSR matrix that was checked. The right-hand sides must lie as columns. Some may be
+// solved when it fails.
+template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
+                                               const right_sides<T> &sides);
 
 // Solves A·Y = alpha·X, or with A transposed, for a BSR matrix that was checked. If there are several columns, they
 // must lie as such, and some may be solved when it fails; only a block diagonal that isn't unit takes all layouts of
