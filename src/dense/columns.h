@@ -46,8 +46,7 @@ template <class T, layout order> struct dense_columns {
       for (int64_t c = first; c < last; ++c) work(element_register<element_type>{}, c);
   }
 
-private:
-  // Complex elements move as a whole: single ones like doubles.
+  // The elements of a register to place(0), place(1) ... Complex ones move as a whole: single ones like doubles.
   template <class V, class Place> static ZELK_INLINE void scatter(V v, const Place &place) {
     if constexpr (sizeof(T) == 16) {
       store(place(0), low_half(v));

@@ -25,7 +25,12 @@ struct sum_stage {
 };
 
 // Where the entries behind the last whole step go, one by one.
-enum class rest_place { onto_sum, into_partial_sums, apart }; // apart: a sum of their own, added last
+enum class rest_place {
+  onto_sum,
+  into_partial_sums,
+  apart, // a sum of their own, added last
+  nowhere
+};
 
 struct sum_rest {
   static constexpr int all = 1 << 30;
@@ -249,7 +254,9 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
       sum = (start + ... + sums.template met<how.stages[last].meet, detail::numbers<Terms>>().at[0]);
     }
   }
-  if constexpr (rest.goes == rest_place::apart)
+  if constexpr (rest.goes == rest_place::nowhere)
+    return sum;
+  else if constexpr (rest.goes == rest_place::apart)
     sum = detail::add_singly<rest>(S{}, i, end, terms) + sum;
   else
     sum = detail::add_singly<rest>(sum, i, end, terms);

@@ -28,9 +28,17 @@ template <class T> struct vector_scaling {
   }
 };
 
-// y := alpha·s + beta·y, the old y fused onto the rest, for a line's sum: an element, or a register of real ones.
+// y := alpha·s + beta·y, the old y fused onto the rest, for a line's sum, or a register of them.
 template <bool alpha_first, class T, class V> ZELK_INLINE void put_sum(T alpha, V s, T beta, T *y) {
-  if constexpr (is_complex<T>) {
+  if constexpr (is_complex<T> && register_type<V>) {
+    static_assert(!alpha_first);
+    if (is_zero(beta)) return store(y, times<T>(s, broadcast_element<V>(alpha)));
+    const V old = load<V>(y);
+    V sum = broadcast_pair<V>(-beta.im, alpha.re) * combine_parts(swap_pairs(old), s);
+    sum = fma(broadcast_pair<V>(-alpha.im, alpha.im), swap_pairs(s), sum);
+    sum = fma(broadcast_element<V>(beta), real_parts(old), sum);
+    store(y, fma(broadcast_pair<V>(alpha.re, beta.re), combine_parts(s, old), sum));
+  } else if constexpr (is_complex<T>) {
     T fresh = alpha_first ? times(alpha, s) : times(s, alpha);
     if (!is_zero(beta)) {
       const T old = load<T>(y);
@@ -45,16 +53,8 @@ template <bool alpha_first, class T, class V> ZELK_INLINE void put_sum(T alpha, 
   }
 }
 
-// The same for complex elements, each part in one chain of fused steps that begins with the terms of beta.
-template <class T> void put_sum_onto_old(T alpha, T s, T beta, T *y) {
-  static_assert(is_complex<T>);
-  if (is_zero(beta)) return store(y, times(s, alpha));
-  const T old = load<T>(y);
-  store(y, T{fma(alpha.re, s.re, fma(beta.re, old.re, fma(-alpha.im, s.im, -(beta.im * old.im)))),
-             fma(alpha.im, s.re, fma(alpha.re, s.im, fma(beta.re, old.im, beta.im * old.re)))});
-}
-
-// alpha·s + beta·y in such chains, for registers of any type.
+// alpha·s + beta·y for registers of any type: each part of a complex element in one chain of fused steps that begins
+// with the terms of beta.
 template <class T, class V> ZELK_INLINE V sum_onto_old(T alpha, V s, T beta, V y) {
   if constexpr (!is_complex<T>) {
     return fma(broadcast<V>(alpha), s, broadcast<V>(beta) * y);
@@ -63,6 +63,20 @@ template <class T, class V> ZELK_INLINE V sum_onto_old(T alpha, V s, T beta, V y
     sum = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(swap_pairs(s), y), sum);
     sum = fma(broadcast_pair<V>(beta.re, alpha.re), combine_parts(y, s), sum);
     return fma(broadcast_element<V>(alpha), real_parts(s), sum);
+  }
+}
+
+// y := the same for a single complex element's sum.
+template <class T, class V> ZELK_INLINE void put_sum_onto_old(T alpha, V s, T beta, T *y) {
+  static_assert(is_complex<T>);
+  if constexpr (element_type<V>) {
+    put_sum_onto_old(alpha, to_register(s), beta, y);
+  } else if constexpr (sizeof(V) == 8) {
+    using W = reg<float, 4>;
+    const W sum = widen(s), by = broadcast_element<W>(alpha);
+    store(y, narrow(is_zero(beta) ? times<T>(sum, by) : sum_onto_old(alpha, sum, beta, widen(load<V>(y)))));
+  } else {
+    store(y, is_zero(beta) ? times<T>(s, broadcast_element<V>(alpha)) : sum_onto_old(alpha, s, beta, load<V>(y)));
   }
 }
 

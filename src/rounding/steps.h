@@ -62,9 +62,36 @@ struct conjugated_step {
   }
 };
 
+// a·b - c in the real parts and a·b + c in the imaginary ones, or the other way round, rounded once.
+template <bool real_subtracts, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
+#define ZELK_ALTERNATING(bits, type)                                                                                   \
+  V(real_subtracts ? _mm##bits##_fmaddsub_p##type(a, b, c) : _mm##bits##_fmsubadd_p##type(a, b, c))
+  if constexpr (sizeof(V) == 32 && lanes<V> == 4)
+    return ZELK_ALTERNATING(256, d);
+  else if constexpr (sizeof(V) == 32)
+    return ZELK_ALTERNATING(256, s);
+  else if constexpr (lanes<V> == 2)
+    return ZELK_ALTERNATING(, d);
+  else
+    return ZELK_ALTERNATING(, s);
+#undef ZELK_ALTERNATING
+}
+
+// What a step adds to a register's sums, one after the other.
+template <class V> struct two_addends { V first, last; };
+
 // Adds a·x, or conj(a)·x. Where one product is taken from the other, their difference is rounded as in times(x, a) and
 // added as a whole. The other part adds both in turn, that with the real part of x first: fused, or rounded.
 template <bool conjugates = false> struct difference_step {
+  // The rounded step's, for complex elements.
+  template <class T, class V> static ZELK_INLINE two_addends<V> addends(V a, V x) {
+    const V none = broadcast<V>(lane_type<V>(-0.0)), re = real_parts(a), product = imaginary_parts(a) * swap_pairs(x);
+    if constexpr (conjugates)
+      return {fma(re, x, -combine_parts(V{}, product)), combine_parts(product, none)};
+    else
+      return {combine_parts(none, product), fma(re, x, -combine_parts(product, V{}))};
+  }
+
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     if constexpr (!is_complex<T>) {
       return plain_step::add<T, rounded>(sum, a, x);
@@ -79,19 +106,21 @@ template <bool conjugates = false> struct difference_step {
     } else if constexpr (sizeof(V) == 8) {
       return narrow(add<T, rounded>(widen(sum), widen(a), widen(x)));
     } else {
-      const V x_re = real_parts(x), x_im = imaginary_parts(x), turned = swap_pairs(a);
-      if constexpr (rounded) { // -0 adds nothing
-        const V first = x_re * a, last = x_im * turned, none = broadcast<V>(lane_type<V>(-0.0));
-        if constexpr (conjugates)
-          return (sum + combine_parts(first, fma(x_im, turned, -first))) + combine_parts(last, none);
-        else
-          return (sum + combine_parts(fma(x_re, a, -last), first)) + combine_parts(none, last);
-      } else if constexpr (conjugates) {
-        const V both = fma(x_im, turned, combine_parts(fma(x_re, a, sum), -(x_re * a)));
-        return combine_parts(both, sum + both);
+      // The part that adds takes a product in each of two steps, the other part nothing in one: -0 changes no sum.
+      const V none = broadcast<V>(lane_type<V>(-0.0));
+      if constexpr (!rounded && conjugates) {
+        const V both = fma(real_parts(x), a, combine_parts(sum, none));
+        const V all = fma_alternating<false>(imaginary_parts(x), swap_pairs(a), both);
+        return combine_parts(all, sum + all);
       } else {
-        const V both = fma(x_re, a, combine_parts(-(x_im * turned), sum));
-        return combine_parts(sum + both, fma(x_im, turned, both));
+        const V re = real_parts(a), im = imaginary_parts(a), turned = swap_pairs(x);
+        if constexpr (rounded) {
+          const auto [first, last] = addends<T>(a, x);
+          return (sum + first) + last;
+        } else {
+          const V all = fma_alternating<true>(re, x, fma(im, turned, combine_parts(none, sum)));
+          return combine_parts(sum + all, all);
+        }
       }
     }
   }

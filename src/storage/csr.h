@@ -40,9 +40,10 @@ template <class T> struct csr_matrix {
         first_column(base) {}
 
   // Asks for the entries that follow some rows later, a cache line at a time. Hardware does it too, but falls behind
-  // with two arrays and short rows.
-  ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {
-    constexpr int64_t distance = sizeof(T) > 8 ? 64 : 320, line = 64 / std::max(sizeof(T), sizeof(index_t));
+  // with two arrays and short rows. `upwards`: the rows come from the last to the first.
+  template <bool upwards = false> ZELK_INLINE void prefetch_behind(const csr_row<T> &row) const {
+    constexpr int64_t distance = (upwards ? -8192 : 8192) / int64_t(sizeof(T));
+    constexpr int64_t line = 64 / std::max(sizeof(T), sizeof(index_t));
     const T *value = values + row.begin + distance;
     const unaligned<index_t> *column = columns + row.begin + distance;
     __builtin_prefetch(value);

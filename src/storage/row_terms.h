@@ -19,11 +19,16 @@ ZELK_INLINE index_t diagonal_of(index_t all, int) { return all; }
 ZELK_INLINE index_t diagonal_of(const index_t *each, int lane) { return each[lane]; }
 } // namespace detail
 
+// The elements that lie at place(0), place(1) ... in a register.
+template <class V, class T, class Place> ZELK_INLINE V collect(const Place &place) {
+  return from_elements<V, T>([&](int i) { return load<element_register<T>>(place(i)); });
+}
+
 // x[columns[0]], x[columns[1]] ... Single loads: gather instructions are slower on many processors. Outside the part x
 // isn't touched, since it may end there, and zeros come instead.
 template <part which, class V, class T, class Diagonal>
 ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, Diagonal diagonal) {
-  auto element = [=](int lane) {
+  auto place = [=](int lane) {
     index_t column;
     if constexpr (wide_index) {
       column = columns[lane];
@@ -35,19 +40,37 @@ ZELK_INLINE V gather(const unaligned<T> *x, const unaligned<index_t> *columns, D
     if constexpr (which != part::all) {
       if (!lies_in<which>(column, detail::diagonal_of(diagonal, lane))) from = detail::nothing;
     }
-    return load<reg<real_of<T>, parts<T>>>(from);
+    return from;
   };
-  if constexpr (std::is_same_v<T, zelk_complex_float>) // moved like doubles
-    return V(
-        gather<which, reg<double, lanes<V> / 2>>(reinterpret_cast<const unaligned<double> *>(x), columns, diagonal));
-  else if constexpr (is_complex<T>)
-    return join(element(0), element(1));
-  else if constexpr (lanes<V> == 8)
-    return V{element(0), element(1), element(2), element(3), element(4), element(5), element(6), element(7)};
-  else if constexpr (lanes<V> == 4)
-    return V{element(0), element(1), element(2), element(3)};
+  return collect<V, T>(place);
+}
+
+// Whether test(read) is true for all of some columns, a register at a time: read(k) gives those k places further on.
+template <class Test>
+ZELK_INLINE bool true_for_all(const unaligned<index_t> *columns, int64_t count, const Test &test) {
+  using I = reg<index_t>;
+  constexpr int w = lanes<I>;
+  I wrong{};
+  int64_t p = 0;
+  for (; p <= count - w; p += w) wrong |= ~I(test([=](int k) { return load<I>(columns + p + k); }));
+  if (p < count)
+    wrong |=
+        ~I(test([=](int k) { return load_part<I>(columns + p + k, count - p); })) & I(lane_mask<index_t>(count - p));
+  return _mm256_testz_si256(__m256i(wrong), __m256i(wrong));
+}
+
+// Whether a row's columns ascend, so that none comes twice.
+template <class T> ZELK_INLINE bool ascends(const csr_row<T> &row) {
+  return true_for_all(row.columns + row.begin, row.end - row.begin - 1, [](auto read) { return read(0) < read(1); });
+}
+
+// Whether all of a row's entries lie in a part of the matrix: then nobody has to ask for each.
+template <part which, class T> ZELK_INLINE bool all_lie_in(const csr_row<T> &row, index_t diagonal) {
+  if constexpr (which == part::all)
+    return true;
   else
-    return V{element(0), element(1)};
+    return true_for_all(row.columns + row.begin, row.end - row.begin,
+                        [=](auto read) { return lies_in<which>(read(0), reg<index_t>{} + diagonal); });
 }
 
 // Values times elements of x. `x` points to the element of stored column 0, `diagonal` is the row's own column as it

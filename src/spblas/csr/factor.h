@@ -6,7 +6,7 @@
 namespace zelk {
 
 // alpha·a, or alpha·conj(a): fused, or every product rounded.
-template <bool conjugates, class T> ZELK_INLINE element_register<T> factor(T alpha, element_register<T> a, bool fused) {
+template <bool conjugates, class T, class V> ZELK_INLINE V factor(T alpha, V a, bool fused) {
   return fused ? scaled<T, conjugates>{alpha}(a) : scaled<T, conjugates, rounding::apart>{alpha}(a);
 }
 

@@ -115,23 +115,51 @@ template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T a
 // Entries that are walked at once, and rounded in a way of their own.
 template <class T> inline constexpr int mirror_group = 64 / sizeof(T);
 
-// store(y, update(y, value, is_grouped)) for the elements of y that a row's entries are mirrored to. Returns whether
-// the row holds a surplus.
+// store(y, update(y, value, is_grouped)) for the elements of y that entries p to end - 1 are mirrored to. No two are
+// the same.
+template <bool is_grouped, class T, class Update>
+ZELK_INLINE void update_apart(const csr_row<T> &row, int64_t p, int64_t end, unaligned<T> *y, const Update &update) {
+  using V = reg<real_of<T>>;
+  using S = element_register<T>;
+  constexpr int n = 32 / sizeof(T);
+  for (; end - p >= n; p += n) {
+    unaligned<T> *to[n];
+#pragma GCC unroll 4
+    for (int i = 0; i < n; ++i) to[i] = y + row.columns[p + i];
+    const auto place = [&](int i) { return to[i]; };
+    const V fresh = update(collect<V, T>(place), load<V>(row.values + p), is_grouped);
+    dense_columns<T, layout::column_major>::scatter(fresh, place);
+  }
+  for (; p < end; ++p) {
+    auto *to = y + row.columns[p];
+    store(to, update(load<S>(to), load<S>(row.values + p), is_grouped));
+  }
+}
+
+// The same for all entries strictly inside the triangle. Returns whether the row holds a surplus.
 template <member me, class T, class Update>
 ZELK_INLINE bool update_mirrors(const csr_row<T> &row, index_t own, unaligned<T> *y, const Update &update) {
-  using S = element_register<T>;
+  const auto is_surplus = [=](int64_t p) { return has_factor_in_surplus(me) || row.columns[p] != own; };
+  int64_t begin = row.begin, end = row.end;
+  const int64_t grouped = end - (end - begin) % mirror_group<T>;
   bool has_surplus = false;
-  const auto entry = [&](int64_t p, bool is_grouped) {
-    const index_t column = row.columns[p];
-    if (lies_in<strict_part(me)>(column, own))
-      store(y + column, update(load<S>(y + column), load<S>(row.values + p), is_grouped));
+  if (ascends(row)) {
+    if constexpr (me.is_lower())
+      for (; begin < end && row.columns[end - 1] >= own; --end) has_surplus |= is_surplus(end - 1);
     else
-      has_surplus |= has_factor_in_surplus(me) || column != own;
-  };
-  constexpr int64_t group = mirror_group<T>;
-  int64_t p = row.begin;
-  for (const int64_t grouped = row.end - (row.end - row.begin) % group; p < grouped; ++p) entry(p, true);
-  for (; p < row.end; ++p) entry(p, false);
+      for (; begin < end && row.columns[begin] <= own; ++begin) has_surplus |= is_surplus(begin);
+    update_apart<true>(row, begin, std::min(grouped, end), y, update);
+    update_apart<false>(row, std::max(grouped, begin), end, y, update);
+  } else {
+    for (int64_t p = begin; p < end; ++p) {
+      if (!lies_in<strict_part(me)>(index_t(row.columns[p]), own))
+        has_surplus |= is_surplus(p);
+      else if (p < grouped)
+        update_apart<true>(row, p, p + 1, y, update);
+      else
+        update_apart<false>(row, p, p + 1, y, update);
+    }
+  }
   return has_surplus;
 }
 
@@ -187,14 +215,16 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
     if constexpr (has_factor_in_surplus(me))
       store(y + own, plain_step::add<T, false>(load<S>(y + own), all, to_register(alpha)));
     if (is_skew && is_empty) return;
-    const bool has_surplus = update_mirrors<me>(row, own, y, [=](S old, S value, bool is_grouped) {
-      const S a = factor<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
+    const T x_element = to_element<T>(own_x);
+    const bool has_surplus = update_mirrors<me>(row, own, y, [=]<class V>(V old, V value, bool is_grouped) {
+      const V by = broadcast_element<V>(x_element);
+      const V a = factor<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
       if constexpr (is_skew) {
-        const S fresh = subtract_product<T, false>(old, a, own_x);
-        return is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, -a, own_x), fresh) : fresh;
+        const V fresh = subtract_product<T, false>(old, a, by);
+        return is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, V(-a), by), fresh) : fresh;
       } else {
-        if (is_grouped) return add_rounded_then_subtract<T>(old, own_x, a);
-        return me.is_unit() ? plain_step::add<T, false>(old, a, own_x) : add_half_fused<T>(old, own_x, a);
+        if (is_grouped) return add_rounded_then_subtract<T>(old, by, a);
+        return me.is_unit() ? plain_step::add<T, false>(old, a, by) : add_half_fused<T>(old, by, a);
       }
     });
     // Without alpha the surplus is added to minus the sum.

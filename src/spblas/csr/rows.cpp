@@ -1,7 +1,7 @@
 // Products that finish one element of y a row: general matrices and triangles.
 #include "rounding/scaling.h"
 #include "spblas/csr/orders.h"
-#include "storage/row_terms.h"
+#include "storage/rows_abreast.h"
 #include "storage/short_rows.h"
 #include "zelk_avx2/spblas.h"
 
@@ -20,6 +20,8 @@ template <member me> using step = std::conditional_t<me.is_complex() && me.kind 
 template <member me, class T, class V> ZELK_INLINE void put(vector_scaling<T> scale, V sum, T *y) {
   if constexpr (me.kind == matrix_kind::general && me.is_complex())
     put_sum_onto_old(scale.alpha, sum, scale.beta, y);
+  else if constexpr (me.is_complex() && sizeof(V) <= sizeof(T))
+    put_sum<false>(scale.alpha, to_element<T>(sum), scale.beta, y);
   else if constexpr (me.kind == matrix_kind::general && !picks<me>)
     store(y, scale.apply(sum, y));
   else
@@ -31,14 +33,22 @@ template <member me, row_sum how, class T> __attribute__((noinline)) static void
 multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
   for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
-    const row_terms<T, used_part<me>, step<me>> terms{row, anywhere(x - a.first_column), index_t(i + a.first_column)};
+    const index_t own = i + a.first_column;
     a.prefetch_behind(row);
+    const auto add_up = [&]<part which>(std::integral_constant<part, which>) {
+      const row_terms<T, which, step<me>> terms{row, anywhere(x - a.first_column), own};
+      if constexpr (me.is_unit())
+        return sum_row<how>(row.begin, row.end, terms, load<element_register<T>>(x + i));
+      else
+        return sum_row<how>(row.begin, row.end, terms);
+    };
+    constexpr part used = used_part<me>;
     element_register<T> sum;
-    if constexpr (me.is_unit())
-      sum = sum_row<how>(row.begin, row.end, terms, load<element_register<T>>(x + i));
+    if (used == part::all || (me.is_complex() && all_lie_in<used>(row, own)))
+      sum = add_up(std::integral_constant<part, part::all>());
     else
-      sum = sum_row<how>(row.begin, row.end, terms);
-    put<me>(scale, to_element<T>(sum), y + i);
+      sum = add_up(std::integral_constant<part, used>());
+    put<me>(scale, sum, y + i);
   }
 }
 
@@ -58,12 +68,34 @@ static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, vector_s
       [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
 }
 
+// The rows i to end - 1 of a complex matrix, as many at once as a register has elements.
+template <member me, row_sum how, class T>
+static void multiply_abreast(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
+  const auto at_once = [=](int64_t i) {
+    if (!are_even(a, i)) return false;
+    for (int64_t k = i; k < i + rows_abreast<T>; ++k) {
+      if (!all_lie_in<used_part<me>>(a.row(k), index_t(k + a.first_column))) return false;
+    }
+    const auto *origin = anywhere(x - a.first_column);
+    if constexpr (me.is_unit())
+      put<me>(scale, sum_rows_abreast<how, step<me>>(a, i, origin, x + i), y + i);
+    else
+      put<me>(scale, sum_rows_abreast<how, step<me>>(a, i, origin), y + i);
+    return true;
+  };
+  walk_runs(i, end, rows_abreast<T>, at_once,
+            [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
+}
+
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
                                                       vector_scaling<T> scale, const T *x, T *y) {
   if (last < first) return;
   if constexpr (me.is_complex()) {
     constexpr row_sum how = find(complex_product_orders, me, wide_index);
-    return multiply_in_turn<me, how>(int64_t(first) - 1, last, a, scale, x, y);
+    if constexpr (sizeof(T) == 8) // in wide registers of double complex elements there would be two only
+      multiply_abreast<me, how>(int64_t(first) - 1, last, a, scale, x, y);
+    else
+      multiply_in_turn<me, how>(int64_t(first) - 1, last, a, scale, x, y);
   } else {
     if constexpr (picks<me>) {
       if (*m > 10 && a.ends[*m - 1] / *m > 10)

@@ -88,6 +88,7 @@ static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, o
   for_rows<!me.is_lower()>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     csr_row<T> row = a.row(i);
+    a.template prefetch_behind<!me.is_lower()>(row);
     T diagonal = number<T>(me.is_unit()); // ones need no division by zero
     if constexpr (sorted) {
       while (row.begin < row.end && row.columns[row.begin] < own) ++row.begin;
@@ -132,6 +133,7 @@ static void eliminate(index_t m, const csr_matrix<T> &a, const right_sides<T, or
   for_rows<me.is_lower()>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     const csr_row<T> row = a.row(i);
+    a.template prefetch_behind<me.is_lower()>(row);
     if (!me.is_complex() && is_alone && row.begin >= row.end) return;
     const divisor<me, how, T> by(me.is_unit() ? number<T>(1) : find_diagonal<takes_last>(row, own));
     const int64_t grouped = group ? row.begin + (row.end - row.begin) / std::max(group, 1) * group : row.begin;
@@ -164,6 +166,7 @@ static void divide(index_t m, T alpha, const csr_matrix<T> &a, const right_sides
   const int64_t fours = order == layout::row_major ? sides.first + (sides.last - sides.first) / 4 * 4 : 0;
   for_rows<false>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
+    a.prefetch_behind(a.row(i));
     const T diagonal = find_diagonal<false>(a.row(i), own);
     if constexpr (is_complex<T>) {
       const T factor = quotient_by_reciprocal(alpha, me.conjugates() ? conjugate(diagonal) : diagonal);

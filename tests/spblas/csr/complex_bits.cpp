@@ -195,7 +195,7 @@ void whole_row(member me, const row_of<T> &row, int64_t i, const std::vector<T> 
 }
 
 template <class T> void check_product(member me, const auto &run) {
-  for_matrices<T>(me.base, false, [&](const rough_matrix<T> &m) {
+  const auto check = [&](const rough_matrix<T> &m) {
     const std::vector<T> x = rough_numbers<T>(n, 2);
     std::vector<T> y = rough_numbers<T>(n, 3), want = y;
     const bool is_whole = me.kind == matrix_kind::diagonal || (me.kind == matrix_kind::triangular && me.transposes());
@@ -212,25 +212,32 @@ template <class T> void check_product(member me, const auto &run) {
       else
         mirrored_row(me, m.rows[i], i, x, want);
     }
-    run(m.a, x.data(), y.data());
+    run(csr_arrays<T>(m.a), guarded<T>(x), y.data());
     for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(same_bits(y[i], want[i])) << "row " << i;
-  });
+  };
+  for_matrices<T>(me.base, false, check);
+  for (const int64_t length : {5, 13, 31}) {
+    for (const bool has_diagonal : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "triangle of " << length << has_diagonal);
+      check(rough_matrix<T>(draw_triangle<T>(length, me.base, me.is_lower(), has_diagonal)));
+    }
+  }
 }
 
 #define CHECK_PAR(T, name)                                                                                             \
   {                                                                                                                    \
     SCOPED_TRACE(#name);                                                                                               \
-    check_product<T>(member_named(#name), [](const sparse_matrix<T> &a, const T *x, T *y) {                            \
+    check_product<T>(member_named(#name), [](const csr_arrays<T> &a, const T *x, T *y) {                               \
       ZELK_SPBLAS(name##__mvout_par)                                                                                   \
-      (&first, &n, &n, &n, &alpha<T>, a.values.data(), a.indices.data(), a.begins(), a.ends(), x, y, &beta<T>);        \
+      (&first, &n, &n, &n, &alpha<T>, a.values, a.columns, a.begins, a.ends, x, y, &beta<T>);                          \
     });                                                                                                                \
   }
 #define CHECK_SEQ(T, name)                                                                                             \
   if (constexpr member me = member_named(#name); me.kind != matrix_kind::diagonal || !me.is_unit()) {                  \
     SCOPED_TRACE(#name);                                                                                               \
-    check_product<T>(me, [](const sparse_matrix<T> &a, const T *x, T *y) {                                             \
+    check_product<T>(me, [](const csr_arrays<T> &a, const T *x, T *y) {                                                \
       ZELK_SPBLAS(name##__mvout_seq)                                                                                   \
-      (&n, &n, &alpha<T>, a.values.data(), a.indices.data(), a.begins(), a.ends(), x, y, &beta<T>);                    \
+      (&n, &n, &alpha<T>, a.values, a.columns, a.begins, a.ends, x, y, &beta<T>);                                      \
     });                                                                                                                \
   }
 TEST(csr_complex_bits, products) {
