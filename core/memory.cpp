@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/memory.h"
 #include "core/zelk_core.h"
 #include "core/zelk_core_settings.h"
 
@@ -65,7 +66,14 @@ static void *reuse(size_t, size_t) { return nullptr; }
 static void release(void *block) { std::free(block); }
 #endif
 
+static thread_local struct {
+  void *block;
+  bool taken;
+} lent;
+void zelk_core_lend_memory(void *block) { lent = {block, false}; }
+
 void *zelk_serv_allocate(size_t bytes, int alignment) {
+  if (lent.block && !std::exchange(lent.taken, true)) return lent.block;
   if (refuse) return nullptr;
   if (successes_left >= 0 && successes_left-- == 0) return nullptr;
   // Such sizes come from mistakes, like a negative one, and the address sanitizer ends the program for them.
@@ -80,6 +88,7 @@ void *zelk_serv_allocate(size_t bytes, int alignment) {
 }
 
 void zelk_serv_deallocate(void *block) {
+  if (block && block == lent.block) return;
   if (block) --live_blocks;
   release(block);
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "core/memory.h"
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
 #include "simd/element.h"
@@ -40,34 +41,31 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   const sparse_matrix_data &m = source.m;
   const int64_t n = int64_t(operation == sparse_as_is ? a.rows : a.cols) * m.block_size;
   const auto kernel = source.by_columns ? kernels::by_columns : kernels::by_rows;
-  const auto run = [&](int thread, T *to) -> sparse_status {
+  std::atomic<sparse_status> status = sparse_success; // the last failure
+  const auto run = [&](int thread, T *to) {
     const auto [begin, end] = line_share(a.format, m, thread, threads);
     const T *const values = static_cast<const T *>(m.values);
-    if (a.format == sparse_bsr)
-      return kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to,
-                                operation, descr, m.block_col_major, m.block_size);
-    kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
-    return sparse_success;
+    if (a.format != sparse_bsr)
+      kernel(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x, to, operation, descr);
+    else if (const sparse_status answer =
+                 kernels::by_blocks(begin, end, m.base, m.rows_start, m.rows_end, m.col_indx, values, alpha, beta, x,
+                                    to, operation, descr, m.block_col_major, m.block_size))
+      status = answer;
   };
-  std::atomic<sparse_status> status = sparse_success; // the last failure
-  if (!find_mv_case(source.by_columns, operation, descr).accumulates()) {
-    // Products of blocks ask for a row of sums. Threads that get none take turns with this one, since others have
-    // changed y already.
-    const size_t row = a.format == sparse_bsr ? m.block_size * sizeof(T) : 0;
-    void *spare = row ? allocate(row) : nullptr;
-    if (row && !spare) return sparse_alloc_failed;
-    std::mutex turn;
+  const mv_case me = find_mv_case(source.by_columns, operation, descr);
+  if (!me.accumulates()) {
+    // Products of blocks ask for a row of sums each. All are there before the first call changes y, far enough apart
+    // for caches.
+    const bool needs_sums = a.format == sparse_bsr && me.form == mv_form::gather;
+    const size_t row = m.block_size * sizeof(T) / 128 * 128 + 128;
+    char *sums = needs_sums ? allocate_array<char>(threads * row) : nullptr;
+    if (needs_sums && !sums) return sparse_alloc_failed;
     on_parts(threads, [&](int thread) {
-      sparse_status answer = run(thread, y);
-      if (answer == sparse_alloc_failed) {
-        const std::lock_guard lock(turn);
-        release(spare);
-        answer = run(thread, y);
-        spare = allocate(row);
-      }
-      if (answer) status = answer;
+      zelk_core_lend_memory(sums ? sums + thread * row : nullptr);
+      run(thread, y);
+      zelk_core_lend_memory(nullptr);
     });
-    release(spare);
+    release(sums);
     return status;
   }
 
@@ -77,7 +75,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   if (!partials) return sparse_alloc_failed;
   on_parts(threads, [&](int thread) {
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
-    if (const sparse_status answer = run(thread, partials + thread * n)) status = answer;
+    run(thread, partials + thread * n);
   });
   if (status == sparse_success) {
     on_parts(threads, [&](int thread) {
