@@ -22,6 +22,12 @@ template <class V, class T> ZELK_INLINE V broadcast_from(const T *x) {
     return broadcast<V>(load<R>(at));
 }
 
+// Asks for `count` elements that lie a page behind these, or farther: hardware stops at the end of a page.
+template <class T> ZELK_INLINE void prefetch_behind(const T *elements, int64_t count, int64_t distance = 4096) {
+  const char *const next = reinterpret_cast<const char *>(elements) + distance;
+  for (int64_t byte = 0; byte < count * int64_t(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
+}
+
 // ---- lines as they are stored ----
 
 // add_half_whole() for registers.
@@ -297,12 +303,6 @@ template <class T> struct block_matrix {
   ZELK_INLINE int64_t end(int64_t row) const { return int64_t(ends[row]) - base; }
   ZELK_INLINE int64_t column(int64_t position) const { return int64_t(columns[position]) - base; }
   ZELK_INLINE const T *block(int64_t position) const { return values + position * size * size; }
-
-  // Asks for the block that lies a page behind this one: hardware stops at the end of a page.
-  ZELK_INLINE void prefetch_behind(const T *block) const {
-    const char *const next = reinterpret_cast<const char *>(block) + 4096;
-    for (int64_t byte = 0; byte < size * size * int64_t(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
-  }
 };
 
 } // namespace zelk::ZELK_WIDTH

@@ -39,7 +39,7 @@ static ZELK_INLINE void add_row(const block_mv_job<T> &job, const block_matrix<T
     const int64_t column = a.column(p);
     if (!job.uses(i, column)) continue;
     const T *const block = a.block(p);
-    if (fetches) a.prefetch_behind(block);
+    if (fetches) prefetch_behind(block, size * size);
     if (column == i && job.diagonal != diagonal_block::whole) {
       own.put(sums);
       if constexpr (std::is_void_v<Own> || std::is_void_v<Spread>)
@@ -64,29 +64,25 @@ static ZELK_INLINE void add_row(const block_mv_job<T> &job, const block_matrix<T
 }
 
 // Finishes the elements of its own rows.
-template <int small, class T> static sparse_status gather_rows(const block_mv_job<T> &job) {
+template <int small, class T> static void gather_rows(const block_mv_job<T> &job) {
   block_matrix<T> a = job.a;
   if (small) a.size = small;
-  T *const sums = static_cast<T *>(allocate(a.size * sizeof(T)));
-  if (!sums) return sparse_alloc_failed;
+  T *const sums = job.sums;
   for (int64_t i = job.begin; i < job.end; ++i) {
     std::memset(static_cast<void *>(sums), 0, a.size * sizeof(T));
     add_row<plain_lines, void, small>(job, a, i, sums);
     put_row(a.size, job.alpha, sums, job.beta, job.y + i * a.size);
   }
-  zelk_serv_free(sums);
-  return sparse_success;
 }
 
 // Adds to whatever elements the blocks reach.
-template <class Own, class Spread, int small, class T> static sparse_status add_rows(const block_mv_job<T> &job) {
+template <class Own, class Spread, int small, class T> static void add_rows(const block_mv_job<T> &job) {
   block_matrix<T> a = job.a;
   if (small) a.size = small;
   for (int64_t i = job.begin; i < job.end; ++i) add_row<Own, Spread, small>(job, a, i, job.y + i * a.size);
-  return sparse_success;
 }
 
-template <int small, class T> static sparse_status multiply_lines(const block_mv_job<T> &job) {
+template <int small, class T> static void multiply_lines(const block_mv_job<T> &job) {
   const mv_case me = job.me;
   if (me.form == mv_form::gather) return gather_rows<small>(job);
   if (me.form == mv_form::scatter) {
@@ -104,21 +100,16 @@ template <int small, class T> static sparse_status multiply_lines(const block_mv
   return add_rows<plain_lines, plain_lines, small>(job);
 }
 
-template <class T>
-static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, const sparse_descr &descr) {
-  if (!known_mv_type(descr.type) || job.a.size < 1) return sparse_success;
-  job.me = find_mv_case(false, operation, descr);
-  job.diagonal = find_diagonal_block(job.me, descr.type);
-  if (job.me.form == mv_form::diagonal) return multiply_diagonal(job, operation, descr.type);
-  if (job.a.size == 2 || job.a.size == 3) {
+template <class T> static void multiply_by_size(const block_mv_job<T> &job) {
+  switch (job.a.size) {
+  case 1:
+    return multiply_lines<1>(job);
+  case 2:
+  case 3:
     if constexpr (is_complex<T>)
       return multiply_small_complex(job);
     else
       return multiply_small_real(job);
-  }
-  switch (job.a.size) {
-  case 1:
-    return multiply_lines<1>(job);
   case 4:
     return multiply_lines<4>(job);
   case 5:
@@ -134,6 +125,22 @@ static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, con
   }
 }
 
+template <class T>
+static sparse_status multiply_blocks(block_mv_job<T> job, int32_t operation, const sparse_descr &descr) {
+  if (!known_mv_type(descr.type) || job.a.size < 1) return sparse_success;
+  job.me = find_mv_case(false, operation, descr);
+  job.diagonal = find_diagonal_block(job.me, descr.type);
+  if (job.me.form == mv_form::diagonal) {
+    multiply_diagonal(job, operation, descr.type);
+    return sparse_success;
+  }
+  // Blocks of size 2 and 3 don't use the memory, but the answer doesn't depend on the block size.
+  if (job.me.form == mv_form::gather && !(job.sums = allocate_array<T>(job.a.size))) return sparse_alloc_failed;
+  multiply_by_size(job);
+  release(job.sums);
+  return sparse_success;
+}
+
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -143,7 +150,7 @@ using namespace zelk::ZELK_WIDTH;
     const block_matrix<T> a{                                                                                           \
         values,     zelk::anywhere(col_indx), zelk::anywhere(rows_start), zelk::anywhere(rows_end), base,              \
         block_size, block_layout != 0};                                                                                \
-    return multiply_blocks<T>({start, end, a, {}, {}, alpha, beta, x, y}, operation, descr);                           \
+    return multiply_blocks<T>({start, end, a, {}, {}, alpha, beta, x, y, nullptr}, operation, descr);                  \
   }
 
 KERNEL(s, float)

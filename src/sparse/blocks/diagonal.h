@@ -203,7 +203,7 @@ template <class T, class Put> static void put_diagonal_rows(const block_mv_job<T
   }
 }
 
-template <class T> static sparse_status multiply_diagonal(const block_mv_job<T> &job, int32_t operation, int32_t type) {
+template <class T> static void multiply_diagonal(const block_mv_job<T> &job, int32_t operation, int32_t type) {
   const int64_t size = job.a.size;
   if (job.me.unit) { // nothing of the matrix is read
     each_register<T>(job.begin * size, job.end * size, [=]<class V>(V, int64_t i) {
@@ -220,7 +220,6 @@ template <class T> static sparse_status multiply_diagonal(const block_mv_job<T> 
     else
       put_diagonal_rows(job, dots ? put_dots<false, T> : put_updates<false, T>);
   }
-  return sparse_success;
 }
 
 } // namespace zelk::ZELK_WIDTH

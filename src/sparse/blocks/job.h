@@ -19,6 +19,7 @@ template <class T> struct block_mv_job {
   T alpha, beta;
   const T *x;
   T *y;
+  T *sums; // of one row, where rows finish their own elements
 
   // Whether only a triangle of diagonal blocks counts.
   bool has_triangles() const { return diagonal > diagonal_block::identity; }
@@ -36,7 +37,7 @@ constexpr diagonal_block find_diagonal_block(const mv_case &me, int32_t type) {
 }
 
 // For block sizes 2 and 3, but not for diagonal matrices.
-template <class T> sparse_status multiply_small_real(const block_mv_job<T> &job);
-template <class T> sparse_status multiply_small_complex(const block_mv_job<T> &job);
+template <class T> void multiply_small_real(const block_mv_job<T> &job);
+template <class T> void multiply_small_complex(const block_mv_job<T> &job);
 
 } // namespace zelk::ZELK_WIDTH

@@ -15,12 +15,6 @@ static ZELK_INLINE small_block<n, T> load_block(const block_matrix<T> &a, int64_
   return block;
 }
 
-// Asks for the block that lies so many bytes behind this one.
-template <int n, class T> static ZELK_INLINE void prefetch_behind(const T *block, int64_t distance) {
-  const char *const next = reinterpret_cast<const char *>(block) + distance;
-  for (int byte = 0; byte < n * n * int(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);
-}
-
 // ---- rows that finish their own elements ----
 
 // y := alpha·sum + beta·y. Single precision rounds the first two elements of a triangle with ones in a way of its own.
@@ -130,7 +124,7 @@ static void add_side_by_side(const block_mv_job<T> &job, int64_t count, bool ali
     unrolled<n>([&]<int c>() __attribute__((always_inline)) { x[c] = load_four(xs, c); });
     add_product<kind>(sum, &blocks[0], job.a.column_major, x);
     unrolled<4>([&]<int l>() __attribute__((always_inline)) {
-      prefetch_behind<n>(blocks[l], distance);
+      prefetch_behind(blocks[l], n * n, distance);
       blocks[l] += n * n;
     });
   };
@@ -149,10 +143,7 @@ static void add_side_by_side(const block_mv_job<T> &job, int64_t count, bool ali
   });
 }
 
-template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) {
-  // The sums stay in registers, but whoever has no memory gets the answer that blocks of other sizes give.
-  void *const memory = allocate(n * sizeof(T));
-  if (!memory) return sparse_alloc_failed;
+template <int n, class T> static void gather_rows(block_mv_job<T> job) {
   for (int64_t first = job.begin; first < job.end; first += 4) {
     const int count = std::min<int64_t>(4, job.end - first);
     open_row<n, T> rows[4];
@@ -177,8 +168,6 @@ template <int n, class T> static sparse_status gather_rows(block_mv_job<T> job) 
       finish_row<n>(job, row.sum, job.y + row.i * n);
     }
   }
-  zelk_serv_free(memory);
-  return sparse_success;
 }
 
 // ---- rows that add to the elements of their blocks' columns ----
@@ -199,7 +188,7 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
     return 1;
   }
   T nowhere[n] = {};
-  prefetch_behind<2 * n>(job.a.block(p), 4096); // as much as four blocks hold
+  prefetch_behind(job.a.block(p), 4 * n * n);
   const T *blocks[4];
   T *to[4];
   unrolled<4>([&]<int l>() __attribute__((always_inline)) {
@@ -212,7 +201,7 @@ static ZELK_INLINE int spread_blocks(const block_mv_job<T> &job, const column_ra
   return count;
 }
 
-template <product_kind kind, int n, class T> static sparse_status scatter_rows(block_mv_job<T> job) {
+template <product_kind kind, int n, class T> static void scatter_rows(block_mv_job<T> job) {
   constexpr bool conjugates = kind != product_kind::plain;
   const bool lower = job.me.side == mv_side::lower;
   const diagonal_rows rows{!lower, lower, job.me.unit, conjugates || job.a.column_major};
@@ -237,7 +226,6 @@ template <product_kind kind, int n, class T> static sparse_status scatter_rows(b
           y.put(own_y);
         });
   }
-  return sparse_success;
 }
 
 // ---- rows of which each block counts twice ----
@@ -260,7 +248,7 @@ add_mirrored(const mv_case &me, small_vector<n, T> y, small_block<n, T> d, const
 }
 
 template <product_kind own_kind, product_kind spread_kind, int n, class T>
-static sparse_status mirror_rows(block_mv_job<T> job) {
+static void mirror_rows(block_mv_job<T> job) {
   using vector = small_vector<n, T>;
   job.a.size = n;
   for (int64_t i = job.begin; i < job.end; ++i) {
@@ -288,17 +276,16 @@ static sparse_status mirror_rows(block_mv_job<T> job) {
         [&]() __attribute__((always_inline)) { own.add(x); });
     own.put(job.y + i * n);
   }
-  return sparse_success;
 }
 
-template <int n, class T> static sparse_status mirror_rows(const block_mv_job<T> &job) {
+template <int n, class T> static void mirror_rows(const block_mv_job<T> &job) {
   constexpr auto plain = product_kind::plain, conjugated = product_kind::conjugated_mirror;
   if (job.me.conj_own)
     return job.me.conj_spread ? mirror_rows<conjugated, conjugated, n>(job) : mirror_rows<conjugated, plain, n>(job);
   return job.me.conj_spread ? mirror_rows<plain, conjugated, n>(job) : mirror_rows<plain, plain, n>(job);
 }
 
-template <int n, class T> static sparse_status multiply(const block_mv_job<T> &job) {
+template <int n, class T> static void multiply(const block_mv_job<T> &job) {
   if (job.me.form == mv_form::gather) return gather_rows<n>(job);
   if (job.me.form == mv_form::mirror) return mirror_rows<n>(job);
   if (!job.me.conj_spread) return scatter_rows<product_kind::plain, n>(job);
@@ -306,10 +293,10 @@ template <int n, class T> static sparse_status multiply(const block_mv_job<T> &j
                             : scatter_rows<product_kind::conjugated_by_rows, n>(job);
 }
 
-template <class T> sparse_status multiply_small_complex(const block_mv_job<T> &job) {
+template <class T> void multiply_small_complex(const block_mv_job<T> &job) {
   return job.a.size == 2 ? multiply<2>(job) : multiply<3>(job);
 }
-template sparse_status multiply_small_complex(const block_mv_job<zelk_complex_float> &);
-template sparse_status multiply_small_complex(const block_mv_job<zelk_complex_double> &);
+template void multiply_small_complex(const block_mv_job<zelk_complex_float> &);
+template void multiply_small_complex(const block_mv_job<zelk_complex_double> &);
 
 } // namespace zelk::ZELK_WIDTH

@@ -246,21 +246,14 @@ template <class T, int number> constexpr small_kernel<T> small_kernel_for() {
     return !what.mirrors() && what.me.conj_own ? nullptr : spread_small_rows<T, what>;
 }
 
-template <class T> sparse_status multiply_small_real(const block_mv_job<T> &job) {
+template <class T> void multiply_small_real(const block_mv_job<T> &job) {
   static constexpr auto kernels = []<int... number>(std::integer_sequence<int, number...>) {
     return std::array{small_kernel_for<T, number>()...};
   }
   (std::make_integer_sequence<int, small_case::count>{});
-  void *memory = nullptr;
-  if (job.me.form == mv_form::gather) { // for the answer alone, which doesn't depend on the block size
-    memory = allocate(job.a.size * sizeof(T));
-    if (!memory) return sparse_alloc_failed;
-  }
   kernels[small_case{job.me, job.diagonal, job.a.column_major, sizeof(T) == 4, int(job.a.size)}.number()](job);
-  if (memory) zelk_serv_free(memory);
-  return sparse_success;
 }
-template sparse_status multiply_small_real(const block_mv_job<float> &);
-template sparse_status multiply_small_real(const block_mv_job<double> &);
+template void multiply_small_real(const block_mv_job<float> &);
+template void multiply_small_real(const block_mv_job<double> &);
 
 } // namespace zelk::ZELK_WIDTH

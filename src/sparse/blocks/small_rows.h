@@ -10,7 +10,7 @@ template <class T, class Add, class AddDiagonal> static ZELK_INLINE void
 visit_block(const block_mv_job<T> &job, int64_t i, int64_t &p, const Add &add, const AddDiagonal &add_diagonal) {
   const int64_t column = job.a.column(p);
   if (!job.uses(i, column)) return;
-  job.a.prefetch_behind(job.a.block(p));
+  prefetch_behind(job.a.block(p), job.a.size * job.a.size);
   if (column != i || !job.has_triangles())
     add(column, p);
   else
