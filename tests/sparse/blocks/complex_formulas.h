@@ -168,6 +168,18 @@ struct triangle_formulas : hermitian_formulas {
             p2 + u2,
             q2 + v2};
   }
+  fresh_elements symmetric_two() const {
+    const auto y = lower_two().y;
+    return {y[0].re, y[0].im, re(p1, r10, i10, u0, v0) + u1, im(q1, r10, i10, u0, v0) + v1};
+  }
+  fresh_elements symmetric_three() const {
+    return {re(re(s(p0 + u0), r10, i10, u1, v1), r20, i20, u2, v2),
+            im(im(s(q0 + v0), r10, i10, u1, v1), r20, i20, u2, v2),
+            re(s(s(f(v0, i10, f(u0, r10, p1))) + u1), r21, i21, u2, v2),
+            im(s(im(q1, r10, i10, u0, v0) + v1), r21, i21, u2, v2),
+            re(s(f(v0, i20, f(u0, r20, p2))), r21, i21, u1, v1) + u2,
+            im(im(q2, r20, i20, u0, v0), r21, i21, u1, v1) + v2};
+  }
   fresh_elements upper_two() const {
     return {p0 + u0, q0 + v0, re(p1, r01, i01, u0, v0) + u1, im(q1, r01, i01, u0, v0) + v1};
   }

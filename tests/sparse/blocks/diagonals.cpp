@@ -1,10 +1,7 @@
-// Diagonal and block-diagonal matrices times vectors.
-#include "core/zelk_core_sparse.h"
+// Diagonal and block-diagonal matrices times vectors, to the last bit against single numbers.
 #include "tests/sparse/blocks/model.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-// ---- a number at a time ----
 
 template <class T> using doubled = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
 
@@ -172,52 +169,6 @@ TEST(sparse_block_diagonals, add_up_in_their_order) {
       }
     }
   }
-}
-
-// The identity needs no matrix at all.
-TEST(sparse_block_diagonals, give_the_product_with_any_number_of_threads) {
-  for_each_type([&]<class T>(T) {
-    const T alpha = make<T>([k = 2]() mutable { return k++; });
-    for (const index_t size : {1, 2, 3, 9}) {
-      const index_t n = 7 * size;
-      const auto a = sparse_numbers<T>(n, n, 3);
-      const guarded<T> x(whole_numbers<T>(n, 5));
-      for (const int32_t layout : {sparse_row_major, sparse_column_major}) {
-        const stored_matrix<T> stored(a, {.format = sparse_bsr, .block_size = size, .block_layout = layout});
-        for (const sparse_descr &descr : {sparse_descr{sparse_diagonal, 0, sparse_non_unit},
-                                          {sparse_diagonal, 0, sparse_unit},
-                                          {sparse_block_diagonal, 0, sparse_non_unit},
-                                          {sparse_block_diagonal, 0, sparse_unit}}) {
-          dense_matrix<T> meant(n, n);
-          for (index_t i = 0; i < n; ++i) {
-            for (index_t j = i / size * size; j < (i / size + 1) * size; ++j) {
-              if (i == j || (descr.type == sparse_block_diagonal && descr.diag != sparse_unit)) meant(i, j) = a(i, j);
-            }
-            if (descr.diag == sparse_unit) meant(i, i) = zelk::number<T>(1);
-          }
-          for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
-            const auto op_a = apply(operation, meant);
-            for (const T beta : {T{}, alpha}) {
-              zelk_core_set_threads(is_zero(beta) ? 1 : 3);
-              const std::vector<T> old = is_zero(beta) ? nans<T>(n) : whole_numbers<T>(n, 6);
-              guarded<T> y(old);
-              ASSERT_EQ(ZELK_CORE_SPARSE_MV(operation, &alpha, stored.handle, descr, x, &beta, y), sparse_success);
-              const std::vector<T> got = y.values();
-              for (index_t i = 0; i < n; ++i) {
-                T sum{};
-                for (index_t j = 0; j < n; ++j) sum = sum_of(sum, product_of(op_a(i, j), x.data()[j]));
-                sum = product_of(alpha, sum);
-                if (!is_zero(beta)) sum = sum_of(sum, product_of(beta, old[i]));
-                EXPECT_TRUE(is_zero(sum_of(sum, negated(got[i]))))
-                    << "element " << i << " type " << descr.type << " operation " << operation << " size " << size;
-              }
-            }
-          }
-        }
-      }
-    }
-  });
-  zelk_core_set_threads(0);
 }
 
 } // namespace zelk::test::ZELK_WIDTH

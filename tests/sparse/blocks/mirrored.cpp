@@ -1,11 +1,9 @@
-// Symmetric and Hermitian matrices of which one triangle counts.
-#include "core/zelk_core_sparse.h"
+// Symmetric and Hermitian matrices of which one triangle counts, to the last bit against single numbers.
 #include "sparse/mv/cases.h"
+#include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-// ---- a number at a time ----
 
 // A diagonal block, entry after entry of the lines behind the diagonal: rows of an upper triangle, columns of a lower.
 template <class T>
@@ -78,25 +76,6 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
   return y;
 }
 
-// Rough numbers where a matrix is read, NaN elsewhere. The second block row lacks its diagonal block, the last is
-// empty.
-template <class T> static dense_matrix<T> one_triangle(index_t size, const sparse_descr &descr) {
-  dense_matrix<T> a(4 * size, 4 * size);
-  const auto rough = rough_numbers<T>(a.elements.size(), size);
-  const T nan = nans<T>(1)[0];
-  for (index_t i = 0; i < 3 * size; ++i) {
-    for (index_t j = 0; j < a.cols; ++j) {
-      if (i / size == 1 && j / size == 1) continue;
-      const bool is_read = i == j ? descr.diag == sparse_non_unit : (descr.fill == sparse_lower) == (j < i);
-      a(i, j) = is_read ? rough[size_t(i) * a.cols + j] : nan;
-      if constexpr (is_complex<T>) {
-        if (i == j && descr.type == sparse_hermitian) a(i, j).im = nan.im;
-      }
-    }
-  }
-  return a;
-}
-
 TEST(mirrored_sparse_blocks, add_up_in_their_order) {
   const auto test = [&]<class T>(T) {
     for (index_t size : {1, 4, 5, 6, 7, 8, 9, 13, 17, 21, 33, 37, 67}) {
@@ -106,7 +85,7 @@ TEST(mirrored_sparse_blocks, add_up_in_their_order) {
         for (int32_t fill : {sparse_lower, sparse_upper}) {
           for (int32_t diag : {sparse_non_unit, sparse_unit}) {
             const sparse_descr descr{type, fill, diag};
-            const auto a = one_triangle<T>(size, descr);
+            const auto a = fill_four_rows<T>({descr, size});
             for (int32_t layout : {sparse_row_major, sparse_column_major}) {
               const stored_matrix<T> stored(a, {.format = sparse_bsr,
                                                 .base = layout == sparse_row_major,
@@ -128,52 +107,6 @@ TEST(mirrored_sparse_blocks, add_up_in_their_order) {
     }
   };
   for_each_type(test);
-}
-
-// ---- the whole road ----
-
-TEST(mirrored_sparse_blocks, stand_for_the_whole_matrix_with_any_number_of_threads) {
-  const auto test = [&]<class T>(T) {
-    const T alpha = make<T>([k = 2]() mutable { return k++; });
-    for (const storage &how :
-         {storage{.format = sparse_bsr, .base = 1, .block_size = 1},
-          {.format = sparse_bsr, .block_size = 5, .three_array = false},
-          {.format = sparse_bsr, .block_size = 9, .block_layout = sparse_column_major, .reversed = true}}) {
-      for (int32_t type : {sparse_symmetric, sparse_hermitian}) {
-        auto a = sparse_numbers<T>(9 * how.block_size, 9 * how.block_size, 3, 12);
-        for (index_t i = 0; i < a.rows; ++i) {
-          for (index_t j = 0; j < i; ++j) a(j, i) = type == sparse_hermitian ? conjugate(a(i, j)) : a(i, j);
-          if constexpr (is_complex<T>) {
-            if (type == sparse_hermitian) a(i, i).im = 0;
-          }
-        }
-        const stored_matrix<T> stored(a, how);
-        const guarded<T> x(whole_numbers<T>(a.rows, 5));
-        const std::vector<T> old = whole_numbers<T>(a.rows, 6);
-        for (int threads : {1, 3, 8}) {
-          zelk_core_set_threads(threads);
-          for (int32_t fill : {sparse_lower, sparse_upper, sparse_full}) {
-            for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
-              guarded<T> y(old);
-              ASSERT_EQ(
-                  ZELK_CORE_SPARSE_MV(operation, &alpha, stored.handle, {type, fill, sparse_non_unit}, x, &alpha, y),
-                  sparse_success);
-              const auto op_a = apply(operation, a);
-              const std::vector<T> got = y.values();
-              for (index_t i = 0; i < a.rows; ++i) {
-                T sum = old[i];
-                for (index_t j = 0; j < a.cols; ++j) sum = sum_of(sum, product_of(op_a(i, j), x.data()[j]));
-                EXPECT_TRUE(is_zero(sum_of(product_of(alpha, sum), negated(got[i]))))
-                    << "element " << i << " operation " << operation << " type " << type << " fill " << fill;
-              }
-            }
-          }
-        }
-      }
-    }
-  };
-  for_each_type(test);
-  zelk_core_set_threads(0);
 }
 
 } // namespace zelk::test::ZELK_WIDTH

@@ -1,139 +1,19 @@
-// Complex matrices with blocks of size 2 and 3 times vectors: as what they stand for, and to the last bit.
+// Complex matrices with blocks of size 2 and 3 times vectors, to the last bit.
 #include "sparse/mv/cases.h"
 #include "tests/sparse/blocks/complex_formulas.h"
+#include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"
 
 namespace zelk::test::ZELK_WIDTH {
 
-// ---- whole numbers ----
-
-constexpr index_t block_rows = 12;
-
-// One triangle, or all, of a matrix that counts by elements or by blocks.
-struct stored_kind {
-  sparse_descr descr;
-  index_t size;
-
-  bool unit() const { return descr.type != sparse_general && descr.diag != sparse_non_unit; }
-  bool any_triangle() const { return descr.type == sparse_triangular || descr.type == sparse_block_triangular; }
-  bool mirrored() const {
-    return (descr.type == sparse_symmetric || descr.type == sparse_hermitian) && descr.fill != sparse_full;
-  }
-  bool by_elements() const { return descr.type == sparse_triangular || mirrored(); }
-  bool reads(index_t i, index_t j) const {
-    if (!by_elements()) i /= size, j /= size;
-    if (i == j) return !unit();
-    return (!any_triangle() && !mirrored()) || (descr.fill == sparse_lower ? j < i : j > i);
-  }
-  template <class T> T meant(const dense_matrix<T> &a, index_t i, index_t j) const {
-    if (unit() && (by_elements() ? i == j : i / size == j / size)) return number<T>(i == j);
-    const bool hermitian = descr.type == sparse_hermitian;
-    if (mirrored() && hermitian && i == j) return number<T>(a(i, i).re);
-    if (reads(i, j)) return a(i, j);
-    return !mirrored() ? T{} : hermitian ? conjugate(a(j, i)) : a(j, i);
-  }
-};
-
-// Rows of many lengths, some without a diagonal block, others empty. What isn't read is NaN. What is stored whole is
-// what its type says.
-template <class T> static dense_matrix<T> fill_blocks(const stored_kind &me) {
-  const index_t n = block_rows * me.size;
-  dense_matrix<T> a(n, n);
-  const auto numbers = whole_numbers<T>(size_t(n) * n, me.size);
-  const T nan = nans<T>(1)[0];
-  for (index_t i = 0; i < n; ++i) {
-    for (index_t j = 0; j < n; ++j) {
-      const index_t row = i / me.size, column = j / me.size;
-      if (row == 5 || column == 5 || (row * column + row + column) % 3 == 1 || (row == column && row % 3 == 1))
-        continue;
-      const bool turns = j < i && (me.descr.type == sparse_symmetric || me.descr.type == sparse_hermitian);
-      T x = numbers[turns ? size_t(j) * n + i : size_t(i) * n + j];
-      if (turns && me.descr.type == sparse_hermitian) x = conjugate(x);
-      if (i == j && me.descr.type == sparse_hermitian) x.im = me.mirrored() ? nan.im : 0;
-      a(i, j) = me.reads(i, j) ? x : nan;
-    }
-  }
-  return a;
-}
-
-// Two calls share the rows.
-template <class T> static void check_product(const stored_kind &me, int32_t operation, int32_t layout) {
-  const auto a = fill_blocks<T>(me);
-  const index_t n = a.rows;
-  dense_matrix<T> meant(n, n);
-  for (index_t i = 0; i < n; ++i) {
-    for (index_t j = 0; j < n; ++j) meant(i, j) = me.meant(a, i, j);
-  }
-  const auto op_a = apply(operation, meant);
-  const stored_matrix<T> stored(a, {.format = sparse_bsr,
-                                    .base = layout == sparse_row_major,
-                                    .block_size = me.size,
-                                    .block_layout = layout,
-                                    .three_array = me.descr.fill == sparse_lower,
-                                    .reversed = me.descr.fill == sparse_upper});
-  const guarded<index_t> indices(stored.indices);
-  const guarded<T> values(stored.values, 1), x(whole_numbers<T>(n, 9), 1);
-  const bool accumulates = find_mv_case(false, operation, me.descr).accumulates();
-  const T alpha = number<T>(2, 3), beta = number<T>(me.size - 2, -0.0);
-  const auto old = accumulates || me.size == 3 ? whole_numbers<T>(n, 10) : nans<T>(n);
-  guarded<T> y(old, 1);
-  for (const auto &[begin, end] : {std::pair<index_t, index_t>{0, 5}, {5, block_rows}}) {
-    EXPECT_EQ(mv_kernels<T>::by_blocks(begin, end, stored.how.base, stored.starts.data(), stored.ends.data(), indices,
-                                       values, alpha, beta, x, y, operation, me.descr, layout != sparse_row_major,
-                                       me.size),
-              sparse_success);
-  }
-  const auto got = y.values(), xs = x.values();
-  for (index_t i = 0; i < n; ++i) {
-    T sum{};
-    for (index_t j = 0; j < n; ++j) sum = sum_of(sum, product_of(op_a(i, j), xs[j]));
-    if (!accumulates) sum = product_of(alpha, sum);
-    if (accumulates || me.size == 3) sum = sum_of(sum, old[i]);
-    ASSERT_TRUE(is_zero(sum_of(sum, negated(got[i])))) << "element " << i;
-  }
-}
-
-template <class Test> static void for_each_kind(const Test &test) {
-  for (const int32_t type :
-       {sparse_general, sparse_symmetric, sparse_hermitian, sparse_triangular, sparse_block_triangular}) {
-    for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
-      for (int32_t fill = sparse_lower; fill <= sparse_full; ++fill) {
-        for (int32_t diag = sparse_non_unit; diag <= sparse_unit; ++diag) {
-          for (const int32_t layout : {sparse_row_major, sparse_column_major}) {
-            for (const index_t size : {2, 3}) {
-              SCOPED_TRACE(testing::Message() << "type " << type << " operation " << operation << " fill " << fill
-                                              << " diagonal " << diag << " layout " << layout << " size " << size);
-              test(stored_kind{{type, fill, diag}, size}, operation, layout);
-            }
-          }
-        }
-      }
-    }
-  }
-}
-
-TEST(small_complex_blocks, multiply_by_what_the_matrix_stands_for) {
-  for_each_kind([](const stored_kind &me, int32_t operation, int32_t layout) {
-    check_product<zelk_complex_float>(me, operation, layout);
-    check_product<zelk_complex_double>(me, operation, layout);
-  });
-}
-
-// ---- to the last bit ----
-
 // Blocks are taken side by side in rows that one call works, and in a row where their columns ascend. That changes no
 // bit: in rows of many lengths, and in groups of rows that are alike.
-template <class T> static void check_rows(const stored_kind &me, int32_t operation, int32_t layout) {
-  const index_t n = block_rows * me.size;
-  auto a = fill_blocks<T>(me);
-  const auto numbers = rough_numbers<T>(size_t(n) * n, me.size);
-  for (index_t i = 0; i < n; ++i) {
-    for (index_t j = 0; j < n; ++j) {
-      const bool alike = i / me.size >= 8; // seven blocks a row
-      if (alike) a(i, j) = j / me.size >= 5 ? numbers[size_t(i) * n + j] : T{};
-      if (!alike && !is_zero(a(i, j))) a(i, j) = numbers[size_t(i) * n + j];
-    }
-  }
+template <class T> static void check_rows(const matrix_kind &me, int32_t operation, int32_t layout) {
+  constexpr index_t rows = 12;
+  const index_t n = rows * me.size;
+  const auto a =
+      fill_blocks({{sparse_general, 0, 0}, me.size}, rows, rows, rough_numbers<T>(size_t(n) * n, me.size),
+                  [](index_t row, index_t column) { return row < 8 ? has_block(row, column) : column >= 5; });
   storage how{.format = sparse_bsr, .block_size = me.size, .block_layout = layout};
   const stored_matrix<T> stored(a, how);
   how.reversed = find_mv_case(false, operation, me.descr).form == mv_form::scatter;
@@ -144,16 +24,21 @@ template <class T> static void check_rows(const stored_kind &me, int32_t operati
     mv_kernels<T>::by_blocks(begin, end, 0, m.starts.data(), m.ends.data(), m.indices.data(), m.values.data(), x[0],
                              x[1], x.data(), y.data(), operation, me.descr, layout != sparse_row_major, me.size);
   };
-  multiply(stored, 0, block_rows, together);
-  for (index_t i = 0; i < block_rows; ++i) multiply(maybe_reversed, i, i + 1, apart);
+  multiply(stored, 0, rows, together);
+  for (index_t i = 0; i < rows; ++i) multiply(maybe_reversed, i, i + 1, apart);
   EXPECT_TRUE(same_bits(together, apart)) << "element " << sizeof(T);
 }
 
 TEST(small_complex_blocks, give_the_same_bits_side_by_side) {
-  for_each_kind([](const stored_kind &me, int32_t operation, int32_t layout) {
-    check_rows<zelk_complex_float>(me, operation, layout);
-    check_rows<zelk_complex_double>(me, operation, layout);
-  });
+  const auto test = [](const matrix_kind &me) {
+    for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
+      for (const int32_t layout : {sparse_row_major, sparse_column_major}) {
+        check_rows<zelk_complex_float>(me, operation, layout);
+        check_rows<zelk_complex_double>(me, operation, layout);
+      }
+    }
+  };
+  for_each_kind(2, test), for_each_kind(3, test);
 }
 
 // One formula for a block, and for its mirror image if that counts, too.
@@ -190,7 +75,8 @@ constexpr int rows = sparse_row_major, columns = sparse_column_major, any = -1;
 constexpr sparse_descr general{sparse_general, sparse_full, sparse_non_unit},
     block_lower{sparse_block_triangular, sparse_lower, sparse_non_unit},
     lower{sparse_triangular, sparse_lower, sparse_non_unit}, lower_ones{sparse_triangular, sparse_lower, sparse_unit},
-    upper_ones{sparse_triangular, sparse_upper, sparse_unit};
+    upper_ones{sparse_triangular, sparse_upper, sparse_unit},
+    symmetric_ones{sparse_symmetric, sparse_lower, sparse_unit};
 constexpr sparse_descr hermitian(int32_t fill, int32_t diag) { return {sparse_hermitian, fill, diag}; }
 constexpr int32_t L = sparse_lower, R = sparse_upper, D = sparse_non_unit, I = sparse_unit;
 
@@ -210,6 +96,8 @@ const formula_case formula_cases[] = {
     {"triangular with ones", lower_ones, CT, 3, any, true, by<U, &U::lower_three>, nullptr},
     {"triangular with ones", upper_ones, CT, 2, any, true, by<U, &U::upper_two>, nullptr},
     {"triangular with ones", upper_ones, CT, 3, any, true, by<U, &U::upper_three>, nullptr},
+    {"symmetric with ones", symmetric_ones, CT, 2, any, true, by<U, &U::symmetric_two>, nullptr},
+    {"symmetric with ones", symmetric_ones, CT, 3, any, true, by<U, &U::symmetric_three>, nullptr},
     {"Hermitian", hermitian(L, D), N, 2, any, false, by<P, &P::two>, by<C, &C::two, true>},
     {"Hermitian", hermitian(R, D), CT, 3, any, false, by<P, &P::three>, by<C, &C::three, true>},
     {"Hermitian", hermitian(L, D), N, 2, any, true, by<H, &H::lower_two>, nullptr},
@@ -302,6 +190,30 @@ TEST(small_complex_blocks, take_turns_in_general_matrices) {
   for (const index_t n : {2, 3}) {
     test(zelk_complex_float{}, true, n);
     test(zelk_complex_double{}, n == 3 || !wide_index, n);
+  }
+}
+
+// Double complex sums take the products of a column one after another, but for the negative ones, which meet before.
+TEST(small_complex_blocks, add_conjugated_products_of_doubles_in_turn) {
+  using E = zelk_complex_double;
+  const index_t starts[] = {0, 1}, column = 0;
+  for (int seed = 0; seed < 40; ++seed) {
+    const index_t n = 2 + seed % 2;
+    const auto block = rough_numbers<E>(n * n, seed), x = rough_numbers<E>(n, seed + 100);
+    auto want = rough_numbers<E>(n, seed + 200), got = want;
+    for (index_t c = 0; c < n; ++c) {
+      double negative = 0;
+      for (index_t r = 0; r < n; ++r) {
+        const E a = block[c * n + r];
+        want[c].re = std::fma(x[r].im, a.im, std::fma(x[r].re, a.re, want[c].re));
+        want[c].im = std::fma(x[r].im, a.re, want[c].im);
+        negative = std::fma(x[r].re, a.im, negative);
+      }
+      want[c].im -= negative;
+    }
+    mv_kernels<E>::by_blocks(0, 1, 0, starts, starts + 1, &column, block.data(), {}, {}, x.data(), got.data(), CT,
+                             block_lower, columns, n);
+    EXPECT_TRUE(same_bits(got, want)) << "size " << n;
   }
 }
 

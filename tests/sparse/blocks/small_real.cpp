@@ -1,7 +1,8 @@
-// Real matrices with blocks of size 2 and 3 times vectors: to the last bit, and as what they stand for.
+// Real matrices with blocks of size 2 and 3 times vectors, to the last bit by their formulas.
 #include <algorithm>
 
 #include "sparse/mv/cases.h"
+#include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"
 #include "tests/sparse/blocks/small_formulas.h"
 
@@ -28,22 +29,6 @@ struct small_product {
             layout == sparse_row_major ? 'R' : 'C',
             char('0' + size)};
   }
-
-  // Whether element (i, j) is read where it is stored.
-  bool reads(index_t i, index_t j) const {
-    const mv_case me = how();
-    if (!by_elements()) i /= size, j /= size;
-    if (i == j) return !me.unit;
-    return me.side == mv_side::whole || (lower() ? j < i : j > i);
-  }
-  // Element (i, j) of the matrix that y gains the product with.
-  template <class T> T meant(const dense_matrix<T> &a, index_t i, index_t j) const {
-    const mv_case me = how();
-    if (me.form == mv_form::scatter) std::swap(i, j);
-    if (me.unit && (by_elements() ? i == j : i / size == j / size)) return i == j;
-    if (reads(i, j)) return a(i, j);
-    return me.form == mv_form::mirror ? a(j, i) : T{};
-  }
 };
 
 template <class Test> static void for_each_product(const Test &test) {
@@ -61,18 +46,10 @@ template <class Test> static void for_each_product(const Test &test) {
   }
 }
 
-// Blocks in rows of many lengths, some without a diagonal block, others empty. What isn't read is NaN.
-template <class T> static dense_matrix<T> fill_blocks(const small_product &me, const std::vector<T> &numbers) {
-  constexpr index_t blocks = 19;
-  dense_matrix<T> a(blocks * me.size, blocks * me.size);
-  for (index_t i = 0; i < a.rows; ++i) {
-    for (index_t j = 0; j < a.cols; ++j) {
-      const index_t row = i / me.size, column = j / me.size, length = row % 4 == 1 ? blocks : (row * 5) % 11;
-      if ((column * 7 + row) % blocks >= length || (row == column && row % 3 == 1)) continue;
-      a(i, j) = me.reads(i, j) ? numbers[size_t(i) * a.cols + j] : std::numeric_limits<T>::quiet_NaN();
-    }
-  }
-  return a;
+// Blocks in rows of many lengths, some without a diagonal block, others empty.
+static bool is_stored(index_t row, index_t column) {
+  const index_t length = row % 4 == 1 ? 19 : (row * 5) % 11;
+  return (column * 7 + row) % 19 < length && (row != column || row % 3 != 1);
 }
 
 // ---- a number at a time ----
@@ -180,7 +157,7 @@ TEST(small_real_blocks, are_summed_by_their_formulas) {
   const auto test = [&]<class T>(T, const small_product &me) {
     const index_t n = 19 * me.size;
     const auto x = rough_numbers<T>(n, 9), y = rough_numbers<T>(n, 10), scalars = rough_numbers<T>(2, 11);
-    const auto a = fill_blocks(me, rough_numbers<T>(size_t(n) * n, me.size));
+    const auto a = fill_blocks({me.descr(), me.size}, 19, 19, rough_numbers<T>(size_t(n) * n, me.size), is_stored);
     const stored_matrix<T> stored(a, {.format = sparse_bsr,
                                       .base = me.size == 2,
                                       .block_size = me.size,
@@ -192,31 +169,6 @@ TEST(small_real_blocks, are_summed_by_their_formulas) {
               sparse_success);
     EXPECT_TRUE(same_bits(result.values(), small_model<T>{me, stored, x}.expected(scalars[0], scalars[1], y)))
         << me.name<T>();
-  };
-  for_each_product([&](const small_product &me) { test(float{}, me), test(double{}, me); });
-}
-
-// Two calls share the rows. Sums of whole numbers have one right answer.
-TEST(small_real_blocks, multiply_by_what_the_matrix_stands_for) {
-  const auto test = [&]<class T>(T, const small_product &me) {
-    const index_t n = 19 * me.size;
-    const auto x = whole_numbers<T>(n, 9), y = whole_numbers<T>(n, 10);
-    const auto a = fill_blocks(me, whole_numbers<T>(size_t(n) * n, me.size));
-    const stored_matrix<T> stored(
-        a, {.format = sparse_bsr, .block_size = me.size, .block_layout = me.layout, .three_array = false});
-    const bool accumulates = me.how().accumulates();
-    std::vector<T> result = accumulates ? y : nans<T>(n);
-    for (const auto &[begin, end] : {std::pair<index_t, index_t>{0, 7}, {7, 19}}) {
-      EXPECT_EQ(mv_kernels<T>::by_blocks(begin, end, 0, stored.starts.data(), stored.ends.data(), stored.indices.data(),
-                                         stored.values.data(), 3, -0.0, x.data(), result.data(), me.operation,
-                                         me.descr(), me.layout != sparse_row_major, me.size),
-                sparse_success);
-    }
-    for (index_t i = 0; i < n; ++i) {
-      T sum = 0;
-      for (index_t j = 0; j < n; ++j) sum += me.meant(a, i, j) * x[j];
-      ASSERT_EQ(result[i], accumulates ? y[i] + sum : 3 * sum) << me.name<T>() << " element " << i;
-    }
   };
   for_each_product([&](const small_product &me) { test(float{}, me), test(double{}, me); });
 }
@@ -252,26 +204,6 @@ TEST(small_real_blocks, keep_or_lose_the_sign_of_a_zero) {
   test(float{}), test(double{});
   const small_product ones{sparse_symmetric, sparse_as_is, sparse_lower, sparse_unit, sparse_column_major, 3};
   EXPECT_EQ(is_negative(multiply_zeros<double>(ones, 1, {-0.0, -0.0, -0.0}, 1, {-0.0, -0.0, -0.0})), !wide_index);
-}
-
-// Rows that finish their own elements ask for memory, although these keep their sums in registers.
-TEST(small_real_blocks, answer_for_refused_memory) {
-  for_each_product([](const small_product &me) {
-    const index_t zeros[] = {0, 0};
-    const std::vector<double> x(me.size, 1), old(me.size, 7);
-    for (const index_t rows : {0, 1}) {
-      std::vector<double> y = old;
-      zelk_core_fail_allocation(0);
-      const sparse_status status =
-          mv_kernels<double>::by_blocks(0, rows, 0, zeros, zeros + 1, zeros, x.data(), 1, 0, x.data(), y.data(),
-                                        me.operation, me.descr(), me.layout != sparse_row_major, me.size);
-      zelk_core_fail_allocation(-1);
-      EXPECT_EQ(status, me.how().accumulates() ? sparse_success : sparse_alloc_failed) << me.name<double>();
-      if (status != sparse_success) {
-        EXPECT_EQ(y, old);
-      }
-    }
-  });
 }
 
 } // namespace zelk::test::ZELK_WIDTH
