@@ -70,8 +70,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   }
 
   // Every thread adds to a vector of its own.
-  void *const block = allocate(size_t(threads) * n * sizeof(T));
-  T *const partials = static_cast<T *>(block);
+  T *partials = allocate_array<T>(size_t(threads) * n);
   if (!partials) return sparse_alloc_failed;
   on_parts(threads, [&](int thread) {
     std::memset(static_cast<void *>(partials + thread * n), 0, n * sizeof(T));
@@ -82,7 +81,7 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
       kernels::merge(n * thread / threads, n * (thread + 1) / threads, n, threads, alpha, beta, partials, y);
     });
   }
-  zelk_serv_free(block);
+  release(partials);
   return status;
 }
 

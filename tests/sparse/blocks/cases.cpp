@@ -59,6 +59,33 @@ TEST(sparse_blocks, multiply_by_what_the_matrix_stands_for) {
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
+// Calls test(T{}, kind, operation) for all element types, kinds and operations.
+template <class Test> static void for_each_case(std::initializer_list<index_t> sizes, const Test &test) {
+  for (const index_t size : sizes) {
+    for_each_kind(size, [&](const matrix_kind &me) {
+      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation)
+        for_each_type([&](auto element) { test(element, me, operation); });
+    });
+  }
+}
+
+// Ones that replace whole diagonal blocks count once a row. Where the diagonal alone is ones, each diagonal block
+// brings its own.
+TEST(sparse_blocks, add_ones_with_diagonal_blocks_of_one_place) {
+  const index_t starts[] = {0, 2}, columns[] = {0, 0};
+  const auto test = [&]<class T>(T, const matrix_kind &me, int32_t operation) {
+    const std::vector<T> zeros(2 * me.size * me.size), x = whole_numbers<T>(me.size, 3);
+    std::vector<T> y(me.size), want = y;
+    const bool twice = me.by_elements() && me.descr.type != sparse_diagonal;
+    for (index_t i = 0; i < me.size && me.unit(); ++i) want[i] = twice ? sum_of(x[i], x[i]) : x[i];
+    mv_kernels<T>::by_blocks(0, 1, 0, starts, starts + 1, columns, zeros.data(), number<T>(1), T{}, x.data(), y.data(),
+                             operation, me.descr, 0, me.size);
+    for (index_t i = 0; i < me.size; ++i)
+      EXPECT_TRUE(is_zero(sum_of(y[i], negated(want[i])))) << "operation " << operation << " element " << i;
+  };
+  for_each_case({1, 2, 3, 4, 9}, test);
+}
+
 // ---- memory ----
 
 // One call for row `row`, whose only block is the diagonal one at position `position`. The arrays begin that far ahead
@@ -95,12 +122,7 @@ TEST(sparse_blocks, answer_for_refused_memory) {
       }
     }
   };
-  for (const index_t size : {1, 2, 3, 4, 9}) {
-    for_each_kind(size, [&](const matrix_kind &me) {
-      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation)
-        for_each_type([&](auto element) { test(element, me, operation); });
-    });
-  }
+  for_each_case({1, 2, 3, 4, 9}, test);
 }
 
 // Elements are counted in 64 bits, though indices may have 32.
@@ -112,12 +134,7 @@ TEST(sparse_blocks, reach_elements_behind_the_first_2_to_the_31) {
     EXPECT_EQ(multiply_row(me, operation, 1, row, position, far), sparse_success);
     EXPECT_TRUE(same_bits(far, near)) << "operation " << operation;
   };
-  for (const index_t size : {2, 3, 4, 9}) {
-    for_each_kind(size, [&](const matrix_kind &me) {
-      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation)
-        for_each_type([&](auto element) { test(element, me, operation); });
-    });
-  }
+  for_each_case({2, 3, 4, 9}, test);
 }
 
 // One thread may get no memory when others have finished their rows.

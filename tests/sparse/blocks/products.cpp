@@ -112,19 +112,4 @@ TEST(sparse_blocks, add_up_in_their_order) {
   for_each_type(test);
 }
 
-// Two blocks of one place count both, with the ones that stand for their diagonals.
-TEST(sparse_blocks, add_ones_with_every_diagonal_block) {
-  const guarded<index_t> starts({0, 2, 2}), columns({0, 0, 0});
-  std::vector<double> blocks(32);
-  blocks[4] = 5, blocks[16 + 4] = 7; // row 1, column 0
-  const guarded<double> values(blocks), x({1, 10, 100, 1000});
-  for (int32_t operation : {sparse_as_is, sparse_transposed}) {
-    guarded<double> y({0, 0, 0, 0});
-    mv_kernels<double>::by_blocks(0, 1, 0, starts, starts + 1, columns, values, 1, 0, x, y, operation,
-                                  {sparse_triangular, sparse_lower, sparse_unit}, 0, 4);
-    const bool transposed = operation == sparse_transposed;
-    EXPECT_EQ(y.values(), (std::vector<double>{transposed ? 122. : 2., transposed ? 20. : 32., 200, 2000}));
-  }
-}
-
 } // namespace zelk::test::ZELK_WIDTH

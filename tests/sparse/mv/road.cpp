@@ -187,6 +187,9 @@ TEST(sparse_mv, reports_what_is_missing) {
   EXPECT_EQ(run(stored.handle, sparse_as_is, {27, 40, 50}), sparse_invalid_value);
   EXPECT_EQ(run(wide.handle, sparse_as_is, lower), sparse_invalid_value);
   EXPECT_EQ(run(coo.handle, sparse_as_is, general), sparse_not_supported);
+  const stored_matrix<double> blocks(a, {.format = sparse_bsr, .block_size = 2});
+  blocks.handle->cols = std::numeric_limits<index_t>::max(); // more elements than indices count
+  EXPECT_EQ(run(blocks.handle, sparse_as_is, general), sparse_not_supported);
   EXPECT_EQ(y, old);
 
   // Row pointers alone are a matrix, too, but values don't make it one that can be multiplied.
