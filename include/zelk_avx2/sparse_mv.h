@@ -37,14 +37,12 @@ ZELK_SPARSE_EACH(int64_t, csc_mv_def_ker, ZELK_SPARSE_MV_DEF)
 /* ---- matrices of square blocks ----
  *
  * The same for block rows `start` to end - 1 of a BSR matrix. A block_layout of 0 is row-major; a block size below 1
- * does nothing.
- *   - Triangular matrices, and one triangle of symmetric and Hermitian ones, take diagonal blocks by elements. Each that
- *     is stored brings the ones of a unit diagonal.
- *   - Block-triangular matrices, and those that are stored whole, take whole blocks. Ones on their diagonal replace whole
- *     diagonal blocks.
- *   - Diagonal and block-diagonal matrices take the first diagonal block of a row.
- * Calls that finish their own rows, but for those of diagonal and block-diagonal matrices, ask for memory for a row of
- * sums. They return 2 if there is none, with y as it was. All others return 0. */
+ * does nothing. Triangular matrices, and one triangle of symmetric and Hermitian ones, take diagonal blocks by
+ * elements, and each that is stored brings the ones of a unit diagonal. Block-triangular matrices, and those that are
+ * stored whole, take whole blocks, and ones on the diagonal replace whole diagonal blocks. Of diagonal and
+ * block-diagonal matrices the first diagonal block of a row counts. Calls that finish their own rows, but for those of
+ * diagonal and block-diagonal matrices, ask for memory for a row of sums. They return 2 if there is none, with y as it
+ * was. All others return 0. */
 #define ZELK_SPARSE_MV_DEF_BLOCKS(I, H, T)                                                                             \
   (I start, I end, I base, const I *rows_start, const I *rows_end, const I *col_indx, const T *values, T alpha,        \
    T beta, const T *x, T *y, int32_t operation, sparse_descr descr, I block_layout, I block_size)

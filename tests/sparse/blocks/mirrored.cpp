@@ -77,36 +77,30 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
 }
 
 TEST(mirrored_sparse_blocks, add_up_in_their_order) {
-  const auto test = [&]<class T>(T) {
-    for (index_t size : {1, 4, 5, 6, 7, 8, 9, 13, 17, 21, 33, 37, 67}) {
-      const auto x = rough_numbers<T>(4 * size, 9), y = rough_numbers<T>(4 * size, 10);
-      const guarded<T> vector(x, 1);
-      for (int32_t type : {sparse_symmetric, sparse_hermitian}) {
-        for (int32_t fill : {sparse_lower, sparse_upper}) {
-          for (int32_t diag : {sparse_non_unit, sparse_unit}) {
-            const sparse_descr descr{type, fill, diag};
-            const auto a = fill_four_rows<T>({descr, size});
-            for (int32_t layout : {sparse_row_major, sparse_column_major}) {
-              const stored_matrix<T> stored(a, {.format = sparse_bsr,
-                                                .base = layout == sparse_row_major,
-                                                .block_size = size,
-                                                .block_layout = layout,
-                                                .reversed = diag == sparse_unit});
-              for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
-                guarded<T> result(y, 1);
-                EXPECT_EQ(run(stored, descr, operation, x[0], vector.data(), x[0], result.data(), 4), sparse_success);
-                EXPECT_TRUE(same_bits(result.values(), expected(stored, find_mv_case(false, operation, descr), x, y)))
-                    << "size " << size << " layout " << layout << " type " << type << " fill " << fill << " diagonal "
-                    << diag << " operation " << operation << " element " << sizeof(T)
-                    << (is_complex<T> ? " complex" : "");
-              }
-            }
-          }
-        }
+  const auto test = [&]<class T>(T, const matrix_kind &me) {
+    const auto x = rough_numbers<T>(4 * me.size, 9), y = rough_numbers<T>(4 * me.size, 10);
+    const guarded<T> vector(x, 1);
+    const auto a = fill_four_rows<T>(me);
+    for (int32_t layout : {sparse_row_major, sparse_column_major}) {
+      const stored_matrix<T> stored(a, {.format = sparse_bsr,
+                                        .base = layout == sparse_row_major,
+                                        .block_size = me.size,
+                                        .block_layout = layout,
+                                        .reversed = me.descr.diag == sparse_unit});
+      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
+        guarded<T> result(y, 1);
+        EXPECT_EQ(run(stored, me.descr, operation, x[0], vector.data(), x[0], result.data(), 4), sparse_success);
+        EXPECT_TRUE(same_bits(result.values(), expected(stored, find_mv_case(false, operation, me.descr), x, y)))
+            << "layout " << layout << " operation " << operation << " element " << sizeof(T)
+            << (is_complex<T> ? " complex" : "");
       }
     }
   };
-  for_each_type(test);
+  for (const index_t size : {1, 4, 5, 6, 7, 8, 9, 13, 17, 21, 33, 37, 67}) {
+    for_each_kind(size, [&](const matrix_kind &me) {
+      if (me.mirrored()) for_each_type([&](auto element) { test(element, me); });
+    });
+  }
 }
 
 } // namespace zelk::test::ZELK_WIDTH

@@ -8,17 +8,15 @@
 
 namespace zelk::test::ZELK_WIDTH {
 
-struct small_product {
-  int32_t type, operation, fill, diag, layout;
-  index_t size;
+struct small_product : matrix_kind {
+  int32_t operation, layout;
 
-  sparse_descr descr() const { return {type, fill, diag}; }
-  mv_case how() const { return find_mv_case(false, operation, descr()); }
-  bool by_elements() const { return type == sparse_triangular || how().form == mv_form::mirror; }
+  mv_case how() const { return find_mv_case(false, operation, descr); }
   bool lower() const { return how().side == mv_side::lower; }
 
   // As in the patterns of the formulas.
   template <class T> std::string name() const {
+    const auto [type, fill, diag] = descr;
     const bool any_triangle = type == sparse_triangular || type == sparse_block_triangular;
     return {wide_index ? '8' : '4',
             sizeof(T) == 4 ? 's' : 'd',
@@ -32,17 +30,13 @@ struct small_product {
 };
 
 template <class Test> static void for_each_product(const Test &test) {
-  for (const int32_t type :
-       {sparse_general, sparse_symmetric, sparse_hermitian, sparse_triangular, sparse_block_triangular}) {
-    for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
-      for (int32_t fill = sparse_lower; fill <= sparse_full; ++fill) {
-        for (int32_t diag = sparse_non_unit; diag <= sparse_unit; ++diag) {
-          for (const int32_t layout : {sparse_row_major, sparse_column_major}) {
-            for (const index_t size : {2, 3}) test(small_product{type, operation, fill, diag, layout, size});
-          }
-        }
+  for (const index_t size : {2, 3}) {
+    for_each_kind(size, [&](const matrix_kind &me) {
+      if (me.descr.type == sparse_diagonal || me.descr.type == sparse_block_diagonal) return;
+      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
+        for (const int32_t layout : {sparse_row_major, sparse_column_major}) test(small_product{me, operation, layout});
       }
-    }
+    });
   }
 }
 
@@ -97,7 +91,7 @@ template <class T> struct small_model {
 
   // The row's sums, and whether it has a diagonal block that counts by elements.
   bool gather(int64_t i, int64_t p, int64_t end, row_model<T> &sums) const {
-    const bool triangular = me.type == sparse_triangular, wants_8 = is_single<T> && !me.lower();
+    const bool triangular = me.descr.type == sparse_triangular, wants_8 = is_single<T> && !me.lower();
     const bool odd = (end - p) % 2, has_lanes = wide_index && n == 2 && !(triangular && how.unit);
     const int lanes = general || (triangular && !wants_8) ? 4 : 8;
     std::vector<row_model<T>> side_by_side(lanes);
@@ -157,15 +151,15 @@ TEST(small_real_blocks, are_summed_by_their_formulas) {
   const auto test = [&]<class T>(T, const small_product &me) {
     const index_t n = 19 * me.size;
     const auto x = rough_numbers<T>(n, 9), y = rough_numbers<T>(n, 10), scalars = rough_numbers<T>(2, 11);
-    const auto a = fill_blocks({me.descr(), me.size}, 19, 19, rough_numbers<T>(size_t(n) * n, me.size), is_stored);
+    const auto a = fill_blocks(me, 19, 19, rough_numbers<T>(size_t(n) * n, me.size), is_stored);
     const stored_matrix<T> stored(a, {.format = sparse_bsr,
                                       .base = me.size == 2,
                                       .block_size = me.size,
                                       .block_layout = me.layout,
-                                      .reversed = me.diag == sparse_unit});
+                                      .reversed = me.descr.diag == sparse_unit});
     guarded<T> result(y, 1);
     const guarded<T> vector(x, 1);
-    EXPECT_EQ(run(stored, me.descr(), me.operation, scalars[0], vector.data(), scalars[1], result.data(), 19),
+    EXPECT_EQ(run(stored, me.descr, me.operation, scalars[0], vector.data(), scalars[1], result.data(), 19),
               sparse_success);
     EXPECT_TRUE(same_bits(result.values(), small_model<T>{me, stored, x}.expected(scalars[0], scalars[1], y)))
         << me.name<T>();
@@ -179,7 +173,7 @@ static T multiply_zeros(const small_product &me, T entry, const std::vector<T> &
   const index_t starts[] = {0, 1}, column = 0;
   const std::vector<T> block(9, entry);
   EXPECT_EQ(mv_kernels<T>::by_blocks(0, 1, 0, starts, starts + 1, &column, block.data(), 1, beta, x.data(), y.data(),
-                                     me.operation, me.descr(), me.layout != sparse_row_major, me.size),
+                                     me.operation, me.descr, me.layout != sparse_row_major, me.size),
             sparse_success);
   EXPECT_EQ(y[1], 0);
   return y[1];
@@ -190,19 +184,19 @@ TEST(small_real_blocks, keep_or_lose_the_sign_of_a_zero) {
   const auto test = [&]<class T>(T) {
     const std::vector<T> zeros(3), negative(3, -0.0);
     // Rows whose sums are zero stay as they are, if sums come before y at all.
-    small_product symmetric{sparse_symmetric, sparse_as_is, sparse_lower, sparse_non_unit, sparse_row_major, 2};
+    small_product symmetric{{{sparse_symmetric, sparse_lower, sparse_non_unit}, 2}, sparse_as_is, sparse_row_major};
     EXPECT_TRUE(is_negative(multiply_zeros<T>(symmetric, 1, zeros, 1, negative)));
     symmetric.size = 3;
     EXPECT_FALSE(is_negative(multiply_zeros<T>(symmetric, 1, zeros, 1, negative)));
     // Sums that vanish in the last step.
     const T tiny = std::numeric_limits<T>::min();
-    const small_product triangle{sparse_block_triangular, sparse_as_is,     sparse_lower,
-                                 sparse_non_unit,         sparse_row_major, 3};
+    const small_product triangle{
+        {{sparse_block_triangular, sparse_lower, sparse_non_unit}, 3}, sparse_as_is, sparse_row_major};
     EXPECT_EQ(is_negative(multiply_zeros<T>(triangle, -tiny, {tiny, tiny, tiny}, 0, zeros)),
               !is_single<T> || wide_index);
   };
   test(float{}), test(double{});
-  const small_product ones{sparse_symmetric, sparse_as_is, sparse_lower, sparse_unit, sparse_column_major, 3};
+  const small_product ones{{{sparse_symmetric, sparse_lower, sparse_unit}, 3}, sparse_as_is, sparse_column_major};
   EXPECT_EQ(is_negative(multiply_zeros<double>(ones, 1, {-0.0, -0.0, -0.0}, 1, {-0.0, -0.0, -0.0})), !wide_index);
 }
 
