@@ -281,7 +281,7 @@ struct conjugated_lines {
 };
 
 // The same with one dot product at a time, as a block that isn't transposed takes them.
-struct conjugated_single_lines : conjugated_lines {
+struct conjugated_lines_in_turn : conjugated_lines {
   template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
     conjugated_lines::dots<T, false>(block, size, x, y);
   }

@@ -92,8 +92,8 @@ template <int small, class T> static void multiply_lines(const block_mv_job<T> &
     }
     return add_rows<void, plain_lines, small>(job);
   }
-  if (me.conj_own && me.conj_spread) return add_rows<conjugated_single_lines, conjugated_lines, 0>(job);
-  if (me.conj_own) return add_rows<conjugated_single_lines, plain_lines, small>(job);
+  if (me.conj_own && me.conj_spread) return add_rows<conjugated_lines_in_turn, conjugated_lines, 0>(job);
+  if (me.conj_own) return add_rows<conjugated_lines_in_turn, plain_lines, small>(job);
   // Doubles of a Hermitian matrix take the short forms of plain dot products here, with 32-bit indices.
   const bool short_forms = !wide_index && std::is_same_v<T, double> && job.a.size <= 6;
   if (me.conj_spread && !short_forms) return add_rows<plain_lines, conjugated_lines, small>(job);

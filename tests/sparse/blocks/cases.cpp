@@ -142,22 +142,25 @@ TEST(sparse_blocks, change_all_of_y_or_nothing_when_memory_is_short) {
   const stored_matrix<double> stored(sparse_numbers<double>(24, 24, 5), {.format = sparse_bsr, .block_size = 4});
   const std::vector<double> x(24, 1), old(24, 7);
   const double one = 1;
+  const auto test = [&](int32_t type, int32_t operation) {
+    std::vector<double> whole;
+    for (int successes = -1; successes < 6; ++successes) {
+      std::vector<double> y = old;
+      const int64_t allocations = zelk_core_allocations();
+      zelk_core_fail_allocation(successes);
+      const sparse_status status = ZELK_CORE_SPARSE_MV(operation, &one, stored.handle,
+                                                       {type, sparse_lower, sparse_non_unit}, x.data(), &one, y.data());
+      zelk_core_fail_allocation(-1);
+      EXPECT_LE(zelk_core_allocations() - allocations, type != sparse_block_diagonal); // none once y has changed
+      if (successes < 0) whole = y;
+      EXPECT_EQ(y, status == sparse_success ? whole : old) << "after " << successes;
+      EXPECT_NE(whole, old);
+    }
+  };
   for (int threads : {1, 4}) {
     zelk_core_set_threads(threads);
-    for (int32_t operation : {sparse_as_is, sparse_transposed}) {
-      std::vector<double> whole;
-      for (int successes = -1; successes < 6; ++successes) {
-        std::vector<double> y = old;
-        const int64_t allocations = zelk_core_allocations();
-        zelk_core_fail_allocation(successes);
-        const sparse_status status =
-            ZELK_CORE_SPARSE_MV(operation, &one, stored.handle, {sparse_general, 0, 0}, x.data(), &one, y.data());
-        zelk_core_fail_allocation(-1);
-        EXPECT_LE(zelk_core_allocations() - allocations, 1); // none once y has changed
-        if (successes < 0) whole = y;
-        EXPECT_EQ(y, status == sparse_success ? whole : old) << "after " << successes;
-        EXPECT_NE(whole, old);
-      }
+    for (int32_t type : {sparse_general, sparse_symmetric, sparse_block_diagonal}) {
+      for (int32_t operation : {sparse_as_is, sparse_transposed}) test(type, operation);
     }
   }
   zelk_core_set_threads(0);

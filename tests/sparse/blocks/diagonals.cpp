@@ -123,7 +123,10 @@ template <class T> struct diagonal_rows {
 
 TEST(sparse_block_diagonals, add_up_in_their_order) {
   const auto test = [&]<class T>(T, int32_t type, int32_t operation, index_t size) {
-    const bool conjugates = operation == sparse_conjugate_transposed && !std::is_same_v<T, double>;
+    // Unknown operations conjugate blocks, but no single elements.
+    const bool conjugated =
+        type == sparse_diagonal ? operation == sparse_conjugate_transposed : operation >= sparse_conjugate_transposed;
+    const bool conjugates = conjugated && !std::is_same_v<T, double>;
     const bool open = is_complex<T> && type == sparse_diagonal && !(conjugates && is_single<T>);
     const auto numbers = [=](size_t n, int seed) {
       return open ? whole_numbers<T>(n, seed) : rough_numbers<T>(n, seed);
@@ -147,8 +150,7 @@ TEST(sparse_block_diagonals, add_up_in_their_order) {
           if (!block)
             expected[k] = old_part(beta, y[k]);
           else if (type == sparse_diagonal)
-            expected[k] = scaled_by_diagonal(operation == sparse_conjugate_transposed, alpha, block[i * (size + 1)],
-                                             x[k], beta, y[k]);
+            expected[k] = scaled_by_diagonal(conjugated, alpha, block[i * (size + 1)], x[k], beta, y[k]);
           else if ((operation == sparse_as_is) == (layout == 0))
             expected[k] = dot_element(conjugates, block + i * size, own, size, alpha, beta, y[k]);
           else
@@ -160,7 +162,7 @@ TEST(sparse_block_diagonals, add_up_in_their_order) {
   };
   for (const index_t size : {1, 2, 3, 4, 5, 7, 8, 9, 10, 13, 17, 19, 34, 37}) {
     for (const int32_t type : {sparse_diagonal, sparse_block_diagonal}) {
-      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
+      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed + 1; ++operation) {
         for_each_type([&]<class T>(T element) {
           SCOPED_TRACE(testing::Message() << "size " << size << " type " << type << " operation " << operation
                                           << " element " << sizeof(T) << (is_complex<T> ? " complex" : ""));
