@@ -16,7 +16,8 @@ namespace zelk::ZELK_WIDTH {
 // The side record has the positions of the diagonal blocks, among the indices, and of their elements either
 // reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
 // are the latest. For triangles that several threads can share it has an order of their rows. All that belongs to a
-// sorted copy of the matrix where blocks are out of place.
+// sorted copy of the matrix where blocks are out of place. Where copies aren't welcome, there are positions and orders
+// alone.
 
 static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
@@ -62,17 +63,28 @@ static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
 
 static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
 
-// Makes a matrix ready. Blocks out of place aren't supported.
-static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks) {
+// Finds out what doesn't depend on the values, or takes it from the positions that an optimizer has found. Blocks out
+// of place aren't supported.
+static sparse_status add_positions(sparse_matrix_data &m, const index_t *known = nullptr) {
   if (!complete_records(m, false) || !m.side->diag || !m.side->indices) return sparse_alloc_failed;
-  sparse_diag_data &diag = *m.side->diag;
-  void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
-  const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
-  if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
+  if (!provide(m.side->indices->buffers[0], m.rows * sizeof(index_t))) return sparse_alloc_failed;
   index_t *const diagonal = m.side->indices->diagonal;
-  if (!find_diagonal(m, diagonal)) return sparse_not_supported;
+  if (known)
+    std::copy_n(known, m.rows, diagonal);
+  else if (!find_diagonal(m, diagonal))
+    return sparse_not_supported;
   if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
   m.opt->solve->has_diagonal = has_diagonal(m, diagonal);
+  return sparse_success;
+}
+
+// Makes a matrix ready, if its blocks are in place.
+static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks,
+                                const index_t *known = nullptr) {
+  if (const sparse_status status = add_positions(m, known)) return status;
+  sparse_diag_data &diag = *m.side->diag;
+  void *&pivots = diag.buffers[3];
+  const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
   // The values come last: with them it is ready.
   const bool provided = whole_blocks
                             ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
@@ -93,12 +105,13 @@ static sparse_status make_sorted_ready(int32_t data_type, const sparse_matrix_da
 
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
-  const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
-  if (!may_copy || !m || m->rows == 0 || lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
+  // Without copies, triangles still gain from what is known of their rows. Factors are as large as the blocks.
+  const bool may_copy = handle.memory_hint == sparse_copy_arrays, whole_blocks = hint.descr.type != sparse_triangular;
+  if (!solves_with_blocks(hint.descr.type) || (!may_copy && whole_blocks) || !m || m->rows == 0 ||
+      lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
     return sparse_success;
-  const bool whole_blocks = hint.descr.type != sparse_triangular;
-  sparse_status status = make_ready(handle.data_type, *m, whole_blocks);
-  if (status == sparse_not_supported && m == handle.data) {
+  sparse_status status = may_copy ? make_ready(handle.data_type, *m, whole_blocks) : add_positions(*m);
+  if (status == sparse_not_supported && may_copy && m == handle.data) {
     matrix_pointer sorted(std::exchange(handle.data_aux[0], nullptr));
     status = make_sorted_ready(handle.data_type, *m, whole_blocks, sorted);
     if (status == sparse_success) m = handle.data_aux[0] = sorted.release();
@@ -122,7 +135,8 @@ static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data
   copy.reset(allocate_record<sparse_matrix_data>());
   if (!copy) return sparse_alloc_failed;
   *copy = arrays_of(m, m.values);
-  const sparse_status status = make_ready(data_type, *copy, whole_blocks);
+  const index_t *const known = m.opt && m.opt->solve && m.side ? m.side->indices->diagonal : nullptr;
+  const sparse_status status = make_ready(data_type, *copy, whole_blocks, known);
   if (status != sparse_not_supported) return status;
   copy.reset();
   return make_sorted_ready(data_type, m, whole_blocks, copy);
@@ -130,9 +144,9 @@ static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data
 
 // ---- solves ----
 
-// Solves with a triangle of a matrix that is ready.
+// Solves with a triangle of a matrix that is ready. With its rows by level, `levels`, several threads can help.
 template <class T> static void solve_triangle(const sparse_matrix_data &m, int32_t type, bool lower, bool unit, T alpha,
-                                              const T *x, T *y, int threads) {
+                                              const T *x, T *y, const index_t *levels, int threads) {
   using kernels = block_solve_kernels<T>;
   const auto kernel = lower ? kernels::lower_row : kernels::upper_row;
   const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const diagonal = m.side->indices->diagonal;
@@ -142,7 +156,6 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
     kernel(unit, k, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
            diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
   };
-  const index_t *const levels = (lower ? m.opt->solve->lower : m.opt->solve->upper).order;
   if (levels && threads > 1) {
     const level_order order(levels);
     return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
@@ -182,6 +195,8 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   }
 
   if (is_sorted) m = sorted;
+  const sparse_solve_data *const known = m->opt ? m->opt->solve : nullptr;
+  const index_t *const levels = !known ? nullptr : lower ? known->lower.order : known->upper.order;
   matrix_pointer copy;
   if (ready) {
     refresh(*m->opt->solve, [&] {
@@ -195,7 +210,7 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
   if (!block_diagonal) {
     return on_columns([&](const T *x, T *y) {
-      solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, sides.count == 1 ? threads : 1);
+      solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, levels, sides.count == 1 ? threads : 1);
       return sparse_success;
     });
   }

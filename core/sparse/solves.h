@@ -51,7 +51,7 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
 template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_handle &a, const sparse_descr &descr,
                                               const right_sides<T> &sides);
 
-// Prepares a BSR matrix for solves under the hint, if copies are welcome.
+// Prepares a BSR matrix for solves under the hint. Where copies aren't welcome, only triangles gain by it.
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint);
 
 } // namespace zelk::ZELK_WIDTH

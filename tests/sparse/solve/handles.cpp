@@ -87,6 +87,34 @@ TEST(sparse_solve, finds_known_solutions) {
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
 
+// What was prepared for a product doesn't outlive its values.
+TEST(sparse_solve, follows_a_product) {
+  constexpr sparse_descr general = {sparse_general, 0, 0}, lower = {sparse_triangular, sparse_lower, sparse_non_unit};
+  for_each_type([&]<class T>(T) {
+    for (index_t n : {8, 30}) {
+      auto a = triangle<T>(n, true, false);
+      dense_matrix<T> one(n, n);
+      for (index_t i = 0; i < n; ++i) one(i, i) = number<T>(1);
+      stored_matrix<T> left(a), right(one);
+      sparse_handle *c = nullptr;
+      for (int32_t request : {sparse_count, sparse_finalize, sparse_finalize}) {
+        ASSERT_EQ(
+            ZELK_SPARSE(sp2m)(sparse_as_is, general, left.handle, sparse_as_is, general, right.handle, request, &c),
+            sparse_success);
+        if (request == sparse_count) continue;
+        check_solve(c, a, lower, sparse_as_is);
+        ZELK_SPARSE(set_sv_hint)(c, sparse_as_is, lower, 1000);
+        ASSERT_EQ(ZELK_SPARSE(optimize)(c), sparse_success);
+        ASSERT_TRUE(c->data->opt->solve);
+        check_solve(c, a, lower, sparse_as_is);
+        for (T &x : right.values) x = sum_of(x, x);
+        for (T &x : a.elements) x = sum_of(x, x);
+      }
+      ZELK_SPARSE(destroy)(c);
+    }
+  });
+}
+
 // Of several entries on the diagonal the first one counts, in whatever order they lie.
 TEST(sparse_solve, takes_the_first_diagonal_entry) {
   std::vector<index_t> starts = {0, 3, 6}, columns = {0, 0, 1, 1, 0, 1};
@@ -113,7 +141,7 @@ TEST(sparse_solve, reports_what_is_missing) {
   gap(17, 17) = 0;
   const stored_matrix<double> stored(a), reversed(a, {.reversed = true}), without_diagonal(gap),
       wide(sparse_numbers<double>(4, 5, 8)), coo(a, {.format = sparse_coo}), by_columns(a, {.format = sparse_csc}),
-      blocks(a, {.format = sparse_bsr, .block_size = 2});
+      blocks(a, {.format = sparse_bsr, .block_size = 2}), prepared(a);
   constexpr sparse_descr lower = {sparse_triangular, sparse_lower, sparse_non_unit};
   const double one = 1;
   const std::vector<double> x(30, 1), old(30, 7);
@@ -138,14 +166,18 @@ TEST(sparse_solve, reports_what_is_missing) {
     EXPECT_EQ(run(blocks.handle, sparse_as_is, {type, sparse_lower, sparse_non_unit}), sparse_not_supported);
   EXPECT_EQ(y, old);
 
-  for (sparse_handle *handle : {stored.handle, reversed.handle}) {
-    const auto solve = [&] {
-      const sparse_status status = run(handle, sparse_as_is, lower);
-      EXPECT_EQ(y == old, status != sparse_success);
-      y = old;
-      return status;
-    };
-    with_refused_allocations(solve, [] {});
+  ZELK_SPARSE(set_sv_hint)(prepared.handle, sparse_as_is, lower, 1000);
+  ASSERT_EQ(ZELK_SPARSE(optimize)(prepared.handle), sparse_success);
+  for (sparse_handle *handle : {stored.handle, reversed.handle, prepared.handle}) {
+    for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+      const auto solve = [&] {
+        const sparse_status status = run(handle, operation, lower);
+        EXPECT_EQ(y == old, status != sparse_success);
+        y = old;
+        return status;
+      };
+      with_refused_allocations(solve, [&] { free_transposed(*handle); });
+    }
   }
 }
 
