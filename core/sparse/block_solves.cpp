@@ -12,16 +12,19 @@
 namespace zelk::ZELK_WIDTH {
 
 // ---- what solves need besides the matrix ----
-//
-// The side record has the positions of the diagonal blocks, among the indices, and of their elements either
-// reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
-// are the latest. For triangles that several threads can share it has an order of their rows. All that belongs to a
-// sorted copy of the matrix where blocks are out of place. Where copies aren't welcome, there are positions and orders
-// alone.
 
-static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
+// What they need to know of its diagonal: where the blocks lie; for triangles also the reciprocals of the elements,
+// unless these are ones; for blocks that are taken whole their factors.
+//
+// It stands in the side record, the positions among the indices. The record of solves says whether the values are the
+// latest. For triangles that several threads can share it has an order of their rows. All that belongs to a sorted copy
+// of the matrix where blocks are out of place.
+enum class diagonal_data { positions, reciprocals, factors };
+
+static bool is_ready(const sparse_matrix_data &m, diagonal_data needed) {
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
-  return whole_blocks ? m.side->diag->factors : m.side->diag->inverse;
+  return needed == diagonal_data::positions ||
+         (needed == diagonal_data::factors ? m.side->diag->factors : m.side->diag->inverse);
 }
 
 // Takes the values of diagonal block i anew. One that isn't stored has the identity's factors.
@@ -63,30 +66,24 @@ static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
 
 static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
 
-// Finds out what doesn't depend on the values, or takes it from the positions that an optimizer has found. Blocks out
-// of place aren't supported.
-static sparse_status add_positions(sparse_matrix_data &m, const index_t *known = nullptr) {
+// Makes a matrix ready. If the positions are known already, they come along. Blocks out of place aren't supported.
+static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, diagonal_data needed,
+                                const index_t *known = nullptr) {
   if (!complete_records(m, false) || !m.side->diag || !m.side->indices) return sparse_alloc_failed;
-  if (!provide(m.side->indices->buffers[0], m.rows * sizeof(index_t))) return sparse_alloc_failed;
+  sparse_diag_data &diag = *m.side->diag;
+  void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
+  const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
+  if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
   index_t *const diagonal = m.side->indices->diagonal;
   if (known)
-    std::copy_n(known, m.rows, diagonal);
+    std::copy_n(known, n, diagonal);
   else if (!find_diagonal(m, diagonal))
     return sparse_not_supported;
   if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
   m.opt->solve->has_diagonal = has_diagonal(m, diagonal);
-  return sparse_success;
-}
-
-// Makes a matrix ready, if its blocks are in place.
-static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks,
-                                const index_t *known = nullptr) {
-  if (const sparse_status status = add_positions(m, known)) return status;
-  sparse_diag_data &diag = *m.side->diag;
-  void *&pivots = diag.buffers[3];
-  const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
+  if (needed == diagonal_data::positions) return sparse_success;
   // The values come last: with them it is ready.
-  const bool provided = whole_blocks
+  const bool provided = needed == diagonal_data::factors
                             ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
                             : provide(diag.inverse, row_bytes);
   if (!provided) return sparse_alloc_failed;
@@ -96,24 +93,27 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
 
 // The same for a copy with the blocks in place, which may be there already. Of several on the diagonal the last one
 // counts.
-static sparse_status make_sorted_ready(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+static sparse_status make_sorted_ready(int32_t data_type, const sparse_matrix_data &m, diagonal_data needed,
                                        matrix_pointer &sorted) {
   const sparse_status status =
       sorted ? sparse_success : run_with_type(data_type, [&]<class T>(T) { return copy_sorted<T>(m, true, sorted); });
-  return status ? status : make_ready(data_type, *sorted, whole_blocks);
+  return status ? status : make_ready(data_type, *sorted, needed);
 }
 
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
-  // Without copies, triangles still gain from what is known of their rows. Factors are as large as the blocks.
+  // Where copies aren't welcome, triangles still gain from what is known of their rows.
   const bool may_copy = handle.memory_hint == sparse_copy_arrays, whole_blocks = hint.descr.type != sparse_triangular;
   if (!solves_with_blocks(hint.descr.type) || (!may_copy && whole_blocks) || !m || m->rows == 0 ||
       lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
     return sparse_success;
-  sparse_status status = may_copy ? make_ready(handle.data_type, *m, whole_blocks) : add_positions(*m);
+  const diagonal_data needed = whole_blocks ? diagonal_data::factors
+                               : may_copy   ? diagonal_data::reciprocals
+                                            : diagonal_data::positions;
+  sparse_status status = make_ready(handle.data_type, *m, needed);
   if (status == sparse_not_supported && may_copy && m == handle.data) {
     matrix_pointer sorted(std::exchange(handle.data_aux[0], nullptr));
-    status = make_sorted_ready(handle.data_type, *m, whole_blocks, sorted);
+    status = make_sorted_ready(handle.data_type, *m, needed, sorted);
     if (status == sparse_success) m = handle.data_aux[0] = sorted.release();
   }
   if (status != sparse_success) return status == sparse_not_supported ? sparse_success : status;
@@ -130,16 +130,16 @@ sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
 // ---- a matrix that isn't prepared ----
 
 // Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place.
-static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, diagonal_data needed,
                                      matrix_pointer &copy) {
   copy.reset(allocate_record<sparse_matrix_data>());
   if (!copy) return sparse_alloc_failed;
   *copy = arrays_of(m, m.values);
-  const index_t *const known = m.opt && m.opt->solve && m.side ? m.side->indices->diagonal : nullptr;
-  const sparse_status status = make_ready(data_type, *copy, whole_blocks, known);
+  const index_t *const known = is_ready(m, diagonal_data::positions) ? m.side->indices->diagonal : nullptr;
+  const sparse_status status = make_ready(data_type, *copy, needed, known);
   if (status != sparse_not_supported) return status;
   copy.reset();
-  return make_sorted_ready(data_type, m, whole_blocks, copy);
+  return make_sorted_ready(data_type, m, needed, copy);
 }
 
 // ---- solves ----
@@ -184,7 +184,10 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   };
 
   sparse_matrix_data *const sorted = transposed ? nullptr : a.data_aux[0];
-  const bool is_sorted = sorted && is_ready(*sorted, whole_blocks), ready = is_sorted || is_ready(*m, whole_blocks);
+  const diagonal_data needed = whole_blocks ? diagonal_data::factors
+                               : unit       ? diagonal_data::positions
+                                            : diagonal_data::reciprocals;
+  const bool is_sorted = sorted && is_ready(*sorted, needed), ready = is_sorted || is_ready(*m, needed);
   if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
     // Factors aren't needed, or only once.
     const char triangle = block_diagonal ? 'D' : lower ? 'L' : 'U';
@@ -204,7 +207,7 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
       fill_diagonal<T>(*m);
     });
   } else {
-    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy)) return status;
+    if (const sparse_status status = make_ready_copy(a.data_type, *m, needed, copy)) return status;
     m = copy.get();
   }
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
