@@ -51,9 +51,8 @@ template <class T> static void fill_diagonal(const sparse_matrix_data &m, int64_
 template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
   const int64_t steps = m.rows * int64_t(entry_values(m)) * (m.side->diag->factors ? m.block_size : 1);
   const int parts = std::clamp<int64_t>(steps >> 18, 1, zelk_core_processors());
-  on_parts(parts, [&](int part) {
-    const int64_t end = int64_t(m.rows) * (part + 1) / parts;
-    for (int64_t i = int64_t(m.rows) * part / parts; i < end; ++i) fill_diagonal<T>(m, i);
+  share_rows(m.rows, parts, [&](int64_t begin, int64_t end) {
+    for (int64_t i = begin; i < end; ++i) fill_diagonal<T>(m, i);
   });
 }
 
@@ -217,9 +216,8 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
       return sparse_success;
     });
   }
-  on_parts(threads, [&](int part) {
-    const index_t end = int64_t(m->rows) * (part + 1) / threads;
-    for (index_t i = int64_t(m->rows) * part / threads; i < end; ++i) {
+  share_rows(m->rows, threads, [&](index_t begin, index_t end) {
+    for (index_t i = begin; i < end; ++i) {
       if (sides.count == 1)
         kernels::diagonal('N', i, m->block_size, alpha, nullptr, sides.x, sides.y, m->side);
       else

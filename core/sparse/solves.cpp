@@ -113,16 +113,25 @@ template <class T> static sparse_status solve_diagonal(const linear_system<T> &s
   if (!diagonal) {
     found = obtain<index_t>(m.rows);
     if (!found) return sparse_alloc_failed;
-    for (index_t i = 0; i < m.rows; ++i) {
-      index_t &p = found[i] = m.rows_start[i] - m.base;
-      while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
-    }
+    share_rows(m.rows, s.threads, [&](index_t begin, index_t end) {
+      for (index_t i = begin; i < end; ++i) {
+        index_t &p = found[i] = m.rows_start[i] - m.base;
+        while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
+      }
+    });
     diagonal = found.get();
   }
-  if (!s.unit && !has_diagonal(m, diagonal)) return sparse_invalid_value;
-  const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
-  for (index_t i = 0; i < m.rows; ++i)
-    kernel(s.unit, i, s.alpha, static_cast<const T *>(m.values), nullptr, nullptr, diagonal, s.x, s.y);
+  std::atomic<bool> complete = true;
+  share_rows(s.unit ? 0 : m.rows, s.threads, [&](index_t i, index_t end) {
+    while (i < end && has_diagonal(m, diagonal, i)) ++i;
+    if (i < end) complete = false;
+  });
+  if (!complete) return sparse_invalid_value;
+  share_rows(m.rows, s.threads, [&](index_t begin, index_t end) {
+    const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
+    for (index_t i = begin; i < end; ++i)
+      kernel(s.unit, i, s.alpha, static_cast<const T *>(m.values), nullptr, nullptr, diagonal, s.x, s.y);
+  });
   return sparse_success;
 }
 

@@ -32,6 +32,11 @@ template <class Solve> sparse_status each_column(int64_t count, int threads, con
   return status;
 }
 
+// Calls work(begin, end) for shares of rows that don't need each other, on up to so many threads.
+template <class Work> void share_rows(int64_t rows, int threads, const Work &work) {
+  on_parts(threads, [&](int part) { work(rows * part / threads, rows * (part + 1) / threads); });
+}
+
 // Right-hand sides and solutions. They lie alike: by columns or by rows, which are `ld` elements apart.
 template <class T> struct right_sides {
   int32_t layout;

@@ -58,6 +58,7 @@ TEST(sparse_solve, finds_known_solutions) {
   for_each_type([]<class T>(T) {
     for (const storage &how : {storage{}, {.base = 1, .reversed = true}, {.base = 1, .three_array = false}}) {
       for (index_t n : {1, 2, 8, 33, 64, 70}) {
+        zelk_core_set_threads(n % 5);
         for (bool lower : {true, false}) {
           for (int32_t diag : {sparse_non_unit, sparse_unit}) {
             auto a = triangle<T>(n, lower, diag == sparse_unit);
@@ -84,6 +85,7 @@ TEST(sparse_solve, finds_known_solutions) {
       }
     }
   });
+  zelk_core_set_threads(0);
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
 
@@ -153,10 +155,14 @@ TEST(sparse_solve, reports_what_is_missing) {
   EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, stored.handle, lower, nullptr, y.data()), sparse_not_initialized);
   EXPECT_EQ(run(stored.handle, 13, lower), sparse_invalid_value);
   EXPECT_EQ(run(wide.handle, sparse_as_is, lower), sparse_invalid_value);
-  for (int32_t operation : {sparse_as_is, sparse_transposed}) {
-    for (int32_t type : {sparse_triangular, sparse_diagonal})
-      EXPECT_EQ(run(without_diagonal.handle, operation, {type, sparse_lower, sparse_non_unit}), sparse_invalid_value);
+  for (int threads : {1, 3}) {
+    zelk_core_set_threads(threads);
+    for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+      for (int32_t type : {sparse_triangular, sparse_diagonal})
+        EXPECT_EQ(run(without_diagonal.handle, operation, {type, sparse_lower, sparse_non_unit}), sparse_invalid_value);
+    }
   }
+  zelk_core_set_threads(0);
   for (int32_t type :
        {sparse_general, sparse_symmetric, sparse_hermitian, sparse_block_triangular, sparse_block_diagonal})
     EXPECT_EQ(run(stored.handle, sparse_as_is, {type, sparse_lower, sparse_non_unit}), sparse_not_supported);
