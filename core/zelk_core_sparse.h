@@ -121,7 +121,7 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *a
                                                 const void *x, void *y);
 
 /* The same for `columns` right-hand sides in a dense matrix. The lines of x and y, columns or rows as the layout says,
- * are ldx and ldy elements apart. */
+ * are ldx and ldy elements apart. Hints for single right-hand sides serve here, too; CSR matrices take no others. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSM(int32_t operation, const void *alpha,
                                                 zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                                 int32_t layout, const void *x, zelk::ZELK_WIDTH::index_t columns,

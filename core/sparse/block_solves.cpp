@@ -12,15 +12,19 @@
 namespace zelk::ZELK_WIDTH {
 
 // ---- what solves need besides the matrix ----
-//
-// The side record has the positions of the diagonal blocks, among the indices, and of their elements either
-// reciprocals, for triangular matrices, or factors of the whole blocks. The record of solves says whether the values
-// are the latest. For triangles that several threads can share it has an order of their rows. All that belongs to a
-// sorted copy of the matrix where blocks are out of place.
 
-static bool is_ready(const sparse_matrix_data &m, bool whole_blocks) {
+// What they need to know of its diagonal: where the blocks lie; for triangles also the reciprocals of the elements,
+// unless these are ones; for blocks that are taken whole their factors.
+//
+// It stands in the side record, the positions among the indices. The record of solves says whether the values are the
+// latest. For triangles that several threads can share it has an order of their rows. All that belongs to a sorted copy
+// of the matrix where blocks are out of place.
+enum class diagonal_data { positions, reciprocals, factors };
+
+static bool is_ready(const sparse_matrix_data &m, diagonal_data needed) {
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->indices) return false;
-  return whole_blocks ? m.side->diag->factors : m.side->diag->inverse;
+  return needed == diagonal_data::positions ||
+         (needed == diagonal_data::factors ? m.side->diag->factors : m.side->diag->inverse);
 }
 
 // Takes the values of diagonal block i anew. One that isn't stored has the identity's factors.
@@ -47,9 +51,8 @@ template <class T> static void fill_diagonal(const sparse_matrix_data &m, int64_
 template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
   const int64_t steps = m.rows * int64_t(entry_values(m)) * (m.side->diag->factors ? m.block_size : 1);
   const int parts = std::clamp<int64_t>(steps >> 18, 1, zelk_core_processors());
-  on_parts(parts, [&](int part) {
-    const int64_t end = int64_t(m.rows) * (part + 1) / parts;
-    for (int64_t i = int64_t(m.rows) * part / parts; i < end; ++i) fill_diagonal<T>(m, i);
+  share_rows(m.rows, parts, [&](int64_t begin, int64_t end) {
+    for (int64_t i = begin; i < end; ++i) fill_diagonal<T>(m, i);
   });
 }
 
@@ -62,19 +65,24 @@ static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
 
 static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }
 
-// Makes a matrix ready. Blocks out of place aren't supported.
-static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool whole_blocks) {
+// Makes a matrix ready. If the positions are known already, they come along. Blocks out of place aren't supported.
+static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, diagonal_data needed,
+                                const index_t *known = nullptr) {
   if (!complete_records(m, false) || !m.side->diag || !m.side->indices) return sparse_alloc_failed;
   sparse_diag_data &diag = *m.side->diag;
   void *&positions = m.side->indices->buffers[0], *&pivots = diag.buffers[3];
   const size_t n = m.rows, size = m.block_size, row_bytes = n * size * element_size(data_type);
   if (!provide(positions, n * sizeof(index_t))) return sparse_alloc_failed;
   index_t *const diagonal = m.side->indices->diagonal;
-  if (!find_diagonal(m, diagonal)) return sparse_not_supported;
+  if (known)
+    std::copy_n(known, n, diagonal);
+  else if (!find_diagonal(m, diagonal))
+    return sparse_not_supported;
   if (!m.opt->solve && !(m.opt->solve = allocate_record<sparse_solve_data>())) return sparse_alloc_failed;
   m.opt->solve->has_diagonal = has_diagonal(m, diagonal);
+  if (needed == diagonal_data::positions) return sparse_success;
   // The values come last: with them it is ready.
-  const bool provided = whole_blocks
+  const bool provided = needed == diagonal_data::factors
                             ? provide(pivots, n * size * sizeof(int64_t)) && provide(diag.factors, row_bytes * size)
                             : provide(diag.inverse, row_bytes);
   if (!provided) return sparse_alloc_failed;
@@ -84,23 +92,27 @@ static sparse_status make_ready(int32_t data_type, sparse_matrix_data &m, bool w
 
 // The same for a copy with the blocks in place, which may be there already. Of several on the diagonal the last one
 // counts.
-static sparse_status make_sorted_ready(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+static sparse_status make_sorted_ready(int32_t data_type, const sparse_matrix_data &m, diagonal_data needed,
                                        matrix_pointer &sorted) {
   const sparse_status status =
       sorted ? sparse_success : run_with_type(data_type, [&]<class T>(T) { return copy_sorted<T>(m, true, sorted); });
-  return status ? status : make_ready(data_type, *sorted, whole_blocks);
+  return status ? status : make_ready(data_type, *sorted, needed);
 }
 
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data *m = hint.operation == sparse_as_is ? handle.data : handle.data_t;
-  const bool may_copy = solves_with_blocks(hint.descr.type) && handle.memory_hint == sparse_copy_arrays;
-  if (!may_copy || !m || m->rows == 0 || lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
+  // Where copies aren't welcome, triangles still gain from what is known of their rows.
+  const bool may_copy = handle.memory_hint == sparse_copy_arrays, whole_blocks = hint.descr.type != sparse_triangular;
+  if (!solves_with_blocks(hint.descr.type) || (!may_copy && whole_blocks) || !m || m->rows == 0 ||
+      lacks(sparse_bsr, *m, m->col_indx) || lacks(sparse_bsr, *m, m->values))
     return sparse_success;
-  const bool whole_blocks = hint.descr.type != sparse_triangular;
-  sparse_status status = make_ready(handle.data_type, *m, whole_blocks);
-  if (status == sparse_not_supported && m == handle.data) {
+  const diagonal_data needed = whole_blocks ? diagonal_data::factors
+                               : may_copy   ? diagonal_data::reciprocals
+                                            : diagonal_data::positions;
+  sparse_status status = make_ready(handle.data_type, *m, needed);
+  if (status == sparse_not_supported && may_copy && m == handle.data) {
     matrix_pointer sorted(std::exchange(handle.data_aux[0], nullptr));
-    status = make_sorted_ready(handle.data_type, *m, whole_blocks, sorted);
+    status = make_sorted_ready(handle.data_type, *m, needed, sorted);
     if (status == sparse_success) m = handle.data_aux[0] = sorted.release();
   }
   if (status != sparse_success) return status == sparse_not_supported ? sparse_success : status;
@@ -117,22 +129,23 @@ sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint) {
 // ---- a matrix that isn't prepared ----
 
 // Makes the matrix ready for one call, with records of its own. Its arrays are copied only if blocks are out of place.
-static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, bool whole_blocks,
+static sparse_status make_ready_copy(int32_t data_type, const sparse_matrix_data &m, diagonal_data needed,
                                      matrix_pointer &copy) {
   copy.reset(allocate_record<sparse_matrix_data>());
   if (!copy) return sparse_alloc_failed;
   *copy = arrays_of(m, m.values);
-  const sparse_status status = make_ready(data_type, *copy, whole_blocks);
+  const index_t *const known = is_ready(m, diagonal_data::positions) ? m.side->indices->diagonal : nullptr;
+  const sparse_status status = make_ready(data_type, *copy, needed, known);
   if (status != sparse_not_supported) return status;
   copy.reset();
-  return make_sorted_ready(data_type, m, whole_blocks, copy);
+  return make_sorted_ready(data_type, m, needed, copy);
 }
 
 // ---- solves ----
 
-// Solves with a triangle of a matrix that is ready.
+// Solves with a triangle of a matrix that is ready. With its rows by level, `levels`, several threads can help.
 template <class T> static void solve_triangle(const sparse_matrix_data &m, int32_t type, bool lower, bool unit, T alpha,
-                                              const T *x, T *y, int threads) {
+                                              const T *x, T *y, const index_t *levels, int threads) {
   using kernels = block_solve_kernels<T>;
   const auto kernel = lower ? kernels::lower_row : kernels::upper_row;
   const index_t *const bounds = lower ? m.rows_start : m.rows_end, *const diagonal = m.side->indices->diagonal;
@@ -142,7 +155,6 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
     kernel(unit, k, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
            diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
   };
-  const index_t *const levels = (lower ? m.opt->solve->lower : m.opt->solve->upper).order;
   if (levels && threads > 1) {
     const level_order order(levels);
     return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
@@ -171,7 +183,10 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   };
 
   sparse_matrix_data *const sorted = transposed ? nullptr : a.data_aux[0];
-  const bool is_sorted = sorted && is_ready(*sorted, whole_blocks), ready = is_sorted || is_ready(*m, whole_blocks);
+  const diagonal_data needed = whole_blocks ? diagonal_data::factors
+                               : unit       ? diagonal_data::positions
+                                            : diagonal_data::reciprocals;
+  const bool is_sorted = sorted && is_ready(*sorted, needed), ready = is_sorted || is_ready(*m, needed);
   if (whole_blocks && (ready ? block_diagonal && unit : unit || sides.count == 1)) {
     // Factors aren't needed, or only once.
     const char triangle = block_diagonal ? 'D' : lower ? 'L' : 'U';
@@ -182,6 +197,8 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   }
 
   if (is_sorted) m = sorted;
+  const sparse_solve_data *const known = m->opt ? m->opt->solve : nullptr;
+  const index_t *const levels = !known ? nullptr : lower ? known->lower.order : known->upper.order;
   matrix_pointer copy;
   if (ready) {
     refresh(*m->opt->solve, [&] {
@@ -189,19 +206,18 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
       fill_diagonal<T>(*m);
     });
   } else {
-    if (const sparse_status status = make_ready_copy(a.data_type, *m, whole_blocks, copy)) return status;
+    if (const sparse_status status = make_ready_copy(a.data_type, *m, needed, copy)) return status;
     m = copy.get();
   }
   if (!whole_blocks && !unit && !m->opt->solve->has_diagonal) return sparse_invalid_value;
   if (!block_diagonal) {
     return on_columns([&](const T *x, T *y) {
-      solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, sides.count == 1 ? threads : 1);
+      solve_triangle<T>(*m, descr.type, lower, unit, alpha, x, y, levels, sides.count == 1 ? threads : 1);
       return sparse_success;
     });
   }
-  on_parts(threads, [&](int part) {
-    const index_t end = int64_t(m->rows) * (part + 1) / threads;
-    for (index_t i = int64_t(m->rows) * part / threads; i < end; ++i) {
+  share_rows(m->rows, threads, [&](index_t begin, index_t end) {
+    for (index_t i = begin; i < end; ++i) {
       if (sides.count == 1)
         kernels::diagonal('N', i, m->block_size, alpha, nullptr, sides.x, sides.y, m->side);
       else

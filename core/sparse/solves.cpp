@@ -25,33 +25,45 @@ template <class T> struct linear_system {
   int threads;
 };
 
-// Takes the system's matrix with the values to use. What the optimizer found out about the rows may be missing.
-template <class T>
-static sparse_status solve_by_rows(const linear_system<T> &s, sparse_matrix_data m, const sparse_index_buffers *known) {
+// A matrix whose rows are split at the diagonal, and what the kernels want to know about them.
+struct split_matrix {
+  sparse_matrix_data m;
+  const index_t *diagonal, *rows;
   work<index_t> found;
   matrix_pointer sorted;
-  const index_t *diagonal = nullptr, *rows = nullptr;
+};
+
+// Splits a matrix, unless the optimizer has found out all about its rows.
+template <class T> static sparse_status split(const sparse_matrix_data &m, const sparse_index_buffers *known, bool unit,
+                                              split_matrix &to) {
+  to.m = m;
   if (known && known->rows) {
-    diagonal = known->diagonal;
-    rows = known->rows;
+    to.diagonal = known->diagonal;
+    to.rows = known->rows;
   } else {
-    found = obtain<index_t>(2 * int64_t(m.rows));
-    if (!found) return sparse_alloc_failed;
-    if (!find_diagonal(m, found.get())) {
-      if (const sparse_status status = copy_sorted<T>(m, false, sorted)) return status;
-      m = *sorted;
-      find_diagonal(m, found.get());
+    const int64_t n = m.rows;
+    to.found = obtain<index_t>(2 * n);
+    if (!to.found) return sparse_alloc_failed;
+    index_t *const diagonal = to.found.get(), *const rows = diagonal + n;
+    if (!find_diagonal(m, diagonal)) {
+      if (const sparse_status status = copy_sorted<T>(m, false, to.sorted)) return status;
+      to.m = *to.sorted;
+      find_diagonal(to.m, diagonal);
     }
-    std::iota(found.get() + m.rows, found.get() + 2 * int64_t(m.rows), 0);
-    diagonal = found.get();
-    rows = diagonal + m.rows;
+    std::iota(rows, rows + n, 0);
+    to.diagonal = diagonal;
+    to.rows = rows;
   }
-  if (!s.unit && !has_diagonal(m, diagonal)) return sparse_invalid_value;
+  return unit || has_diagonal(to.m, to.diagonal) ? sparse_success : sparse_invalid_value;
+}
+
+template <class T> static sparse_status solve_by_rows(const linear_system<T> &s, const split_matrix &a) {
+  const sparse_matrix_data &m = a.m;
   const auto kernel = s.lower ? solve_kernels<T>::lower_row : solve_kernels<T>::upper_row;
   const index_t *const bounds = s.lower ? m.rows_start : m.rows_end;
   for (index_t k = 0; k < m.rows; ++k)
-    kernel(s.unit, s.lower ? k : m.rows - 1 - k, s.alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
-           diagonal, s.x, s.y, m.base);
+    kernel(s.unit, s.lower ? k : m.rows - 1 - k, s.alpha, static_cast<const T *>(m.values), m.col_indx, bounds, a.rows,
+           a.diagonal, s.x, s.y, m.base);
   return sparse_success;
 }
 
@@ -113,16 +125,25 @@ template <class T> static sparse_status solve_diagonal(const linear_system<T> &s
   if (!diagonal) {
     found = obtain<index_t>(m.rows);
     if (!found) return sparse_alloc_failed;
-    for (index_t i = 0; i < m.rows; ++i) {
-      index_t &p = found[i] = m.rows_start[i] - m.base;
-      while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
-    }
+    share_rows(m.rows, s.threads, [&](index_t begin, index_t end) {
+      for (index_t i = begin; i < end; ++i) {
+        index_t &p = found[i] = m.rows_start[i] - m.base;
+        while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
+      }
+    });
     diagonal = found.get();
   }
-  if (!s.unit && !has_diagonal(m, diagonal)) return sparse_invalid_value;
-  const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
-  for (index_t i = 0; i < m.rows; ++i)
-    kernel(s.unit, i, s.alpha, static_cast<const T *>(m.values), nullptr, nullptr, diagonal, s.x, s.y);
+  std::atomic<bool> complete = true;
+  share_rows(s.unit ? 0 : m.rows, s.threads, [&](index_t i, index_t end) {
+    while (i < end && has_diagonal(m, diagonal, i)) ++i;
+    if (i < end) complete = false;
+  });
+  if (!complete) return sparse_invalid_value;
+  share_rows(m.rows, s.threads, [&](index_t begin, index_t end) {
+    const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
+    for (index_t i = begin; i < end; ++i)
+      kernel(s.unit, i, s.alpha, static_cast<const T *>(m.values), nullptr, nullptr, diagonal, s.x, s.y);
+  });
   return sparse_success;
 }
 
@@ -138,22 +159,30 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
   if (lacks(sparse_csr, m, rows.values)) return sparse_internal_error;
   const sparse_index_buffers *const known = m.side ? m.side->indices : nullptr;
   const int threads = threads_for(a, m, sides.count);
+  const bool lower = (descr.fill == sparse_lower) != transposed, unit = descr.diag == sparse_unit;
+  const bool triangular = descr.type == sparse_triangular;
+  const sparse_solve_data *const prepared = triangular ? prepared_solves(a.data_type, m, lower, unit) : nullptr;
+  split_matrix by_rows;
+  if (triangular && !prepared) {
+    if (const sparse_status status = split<T>(rows, known, unit, by_rows)) return status;
+  }
 
   return each_column(sides.count, threads, [&](int64_t c) -> sparse_status {
     const linear_system<T> system = {.m = m,
-                                     .lower = (descr.fill == sparse_lower) != transposed,
-                                     .unit = descr.diag == sparse_unit,
+                                     .lower = lower,
+                                     .unit = unit,
                                      .conjugated = conjugated,
                                      .alpha = alpha,
                                      .x = sides.x + c * sides.ld,
                                      .y = sides.y + c * sides.ld,
                                      .threads = threads};
-    if (descr.type == sparse_diagonal) return solve_diagonal(system, known);
-    if (const sparse_solve_data *prepared = prepared_solves(a.data_type, m, system.lower, system.unit)) {
-      if (!prepared->dense_diag) return solve_in_slices(system, system.lower ? prepared->lower : prepared->upper);
-      if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;
-    }
-    return solve_by_rows(system, rows, known);
+    if (!triangular) return solve_diagonal(system, known);
+    if (!prepared) return solve_by_rows(system, by_rows);
+    if (!prepared->dense_diag) return solve_in_slices(system, lower ? prepared->lower : prepared->upper);
+    if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;
+    split_matrix own;
+    const sparse_status status = split<T>(rows, known, unit, own);
+    return status ? status : solve_by_rows(system, own);
   });
 }
 #define SOLVE(T)                                                                                                       \

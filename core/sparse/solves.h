@@ -32,6 +32,11 @@ template <class Solve> sparse_status each_column(int64_t count, int threads, con
   return status;
 }
 
+// Calls work(begin, end) for shares of rows that don't need each other, on up to so many threads.
+template <class Work> void share_rows(int64_t rows, int threads, const Work &work) {
+  on_parts(threads, [&](int part) { work(rows * part / threads, rows * (part + 1) / threads); });
+}
+
 // Right-hand sides and solutions. They lie alike: by columns or by rows, which are `ld` elements apart.
 template <class T> struct right_sides {
   int32_t layout;
@@ -51,7 +56,7 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
 template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_handle &a, const sparse_descr &descr,
                                               const right_sides<T> &sides);
 
-// Prepares a BSR matrix for solves under the hint, if copies are welcome.
+// Prepares a BSR matrix for solves under the hint. Where copies aren't welcome, only triangles gain by it.
 sparse_status prepare_blocks(sparse_handle &handle, sparse_hint_node &hint);
 
 } // namespace zelk::ZELK_WIDTH

@@ -7,11 +7,10 @@
 #include "core/sparse/drivers.h"
 #include "core/sparse/levels.h"
 #include "rounding/products.h"
+#include "sparse/solve/slices.h"
 #include "sparse/solve/sweeps.h"
 
 namespace zelk::ZELK_WIDTH {
-
-constexpr int64_t height = 8;
 
 // The entries on one side of the diagonal, in the order of the solve. Rows and columns are numbered as the triangle has
 // them.
@@ -22,19 +21,19 @@ struct triangle_rows {
 
   // Calls work(i, begin, end) for the rows of the i-th slice that is solved.
   template <class Work> void each_slice(const Work &work) const {
-    const int64_t n = m.rows, slices = (n + height - 1) / height;
+    const int64_t n = m.rows, slices = (n + slice_rows - 1) / slice_rows;
     if (!order) {
       for (int64_t i = 0; i < slices; ++i) {
-        const int64_t begin = (lower ? i : slices - 1 - i) * height;
-        work(i, begin, std::min(begin + height, n));
+        const int64_t begin = (lower ? i : slices - 1 - i) * slice_rows;
+        work(i, begin, std::min(begin + slice_rows, n));
       }
       return;
     }
     const level_order levels(order);
     for (int64_t level = 0, i = 0; level < levels.levels; ++level) {
       const int64_t end = levels.first[level + 1];
-      for (int64_t begin = levels.first[level]; begin < end; begin += height)
-        work(i++, begin, std::min(begin + height, end));
+      for (int64_t begin = levels.first[level]; begin < end; begin += slice_rows)
+        work(i++, begin, std::min(begin + slice_rows, end));
     }
   }
   // Calls work(row, column, position) for the entries of some rows.
@@ -50,53 +49,54 @@ struct triangle_rows {
 };
 
 struct slice_needs {
-  int64_t steps = 0, kind = 0, entries = 0;
-  int64_t inner_values() const { return kind < 0 ? height * height : kind == 0 ? 0 : height; }
+  int64_t steps, entries;
+  slice_kind kind;
 };
 
 static slice_needs needs_of(const triangle_rows &rows, int64_t begin, int64_t end) {
-  int64_t outside[height] = {}, inside[height] = {}, nearest = height;
+  int64_t outside[slice_rows] = {}, inside[slice_rows] = {}, nearest = slice_rows;
   rows.each_entry(begin, end, [&](int64_t row, int64_t column, int64_t) {
     const bool own = column >= begin && column < end;
     int64_t *counts = own ? inside : outside;
     ++counts[row - begin];
     if (own) nearest = std::min(nearest, std::abs(column - row));
   });
-  const int64_t most = *std::max_element(inside, inside + height);
-  return {.steps = *std::max_element(outside, outside + height),
-          .kind = most == 0   ? 0
-                  : most == 1 ? nearest
-                              : -1,
-          .entries = std::accumulate(outside, outside + height, std::accumulate(inside, inside + height, int64_t(0)))};
+  const int64_t most = *std::max_element(inside, inside + slice_rows);
+  return {.steps = *std::max_element(outside, outside + slice_rows),
+          .entries =
+              std::accumulate(outside, outside + slice_rows, std::accumulate(inside, inside + slice_rows, int64_t(0))),
+          .kind = {most == 0   ? 0
+                   : most == 1 ? nearest
+                               : -1}};
 }
 
 template <class T> static void fill_values(const triangle_rows &rows, sparse_triangle &t) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(rows.m.values));
   T *const to = static_cast<T *>(t.values), *inner = static_cast<T *>(t.inner);
   rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
-    const slice_needs needs = {.steps = t.steps[i], .kind = t.kinds[i]};
-    const int64_t first = int64_t(t.start[i]) * height;
-    std::fill_n(inner, needs.inner_values(), T{});
-    int64_t taken[height] = {};
+    const slice_kind kind = {t.kinds[i]};
+    const int64_t first = int64_t(t.start[i]) * slice_rows;
+    std::fill_n(inner, kind.values(), T{});
+    int64_t taken[slice_rows] = {};
     rows.each_entry(begin, end, [&](int64_t row, int64_t column, int64_t p) {
       const int64_t r = row - begin, k = column - begin;
       if (k >= 0 && k < end - begin) {
-        T &place = inner[needs.kind < 0 ? k * height + r : r];
+        T &place = inner[kind.dense() ? k * slice_rows + r : r];
         place = plus(place, T(values[p])); // entries of one place add up
         t.masks[column] |= index_t(1) << r;
       } else {
-        const int64_t at = first + taken[r]++ * height + r;
+        const int64_t at = first + taken[r]++ * slice_rows + r;
         to[at] = values[p];
         t.columns[at] = column;
       }
     });
-    for (int64_t r = 0; r < height; ++r) {
-      for (int64_t at = first + taken[r] * height + r; at < first + needs.steps * height; at += height) {
+    for (int64_t r = 0; r < slice_rows; ++r) {
+      for (int64_t at = first + taken[r] * slice_rows + r; at < first + t.steps[i] * slice_rows; at += slice_rows) {
         to[at] = {};
         t.columns[at] = rows.m.rows; // the 0 behind x: any other element might be infinite
       }
     }
-    inner += needs.inner_values();
+    inner += kind.values();
   });
   if (!t.order) return;
   const level_order order(t.order);
@@ -150,23 +150,23 @@ static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower
   rows.each_slice([&](int64_t, int64_t, int64_t) { ++slices; });
   t.start = allocate_zeros<index_t>(slices + 1);
   t.steps = allocate_array<index_t>(slices);
-  t.masks = allocate_zeros<index_t>(slices * height);
+  t.masks = allocate_zeros<index_t>(slices * slice_rows);
   t.kinds = allocate_array<index_t>(slices);
   if (!t.start || !t.steps || !t.masks || !t.kinds) return false;
-  const int64_t most = std::numeric_limits<index_t>::max() / height;
+  const int64_t most = std::numeric_limits<index_t>::max() / slice_rows;
   int64_t steps = 0;
   rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
     const slice_needs needs = needs_of(rows, begin, end);
     steps += needs.steps;
-    inner += needs.inner_values();
+    inner += needs.kind.values();
     entries += needs.entries;
     t.steps[i] = needs.steps;
     t.start[i + 1] = std::min(steps, most);
-    t.kinds[i] = needs.kind;
+    t.kinds[i] = needs.kind.code;
   });
   if (steps > std::min((entries + m.rows) / 2, most)) return false;
-  t.columns = allocate_array<index_t>(steps * height);
-  t.values = allocate(steps * height * element_size);
+  t.columns = allocate_array<index_t>(steps * slice_rows);
+  t.values = allocate(steps * slice_rows * element_size);
   t.inner = allocate(inner * element_size);
   return t.columns && t.values && t.inner;
 }
@@ -184,10 +184,10 @@ bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sp
 template <class T> void sweep_triangle(const sparse_triangle &t, bool lower, int64_t slice, int64_t begin, int64_t end,
                                        const T *inverse, T *x) {
   using kernels = sweep_kernels<T>;
-  const index_t slices = (end - begin + height - 1) / height, tail = (end - begin) % height;
-  const int64_t steps = int64_t(t.start[slice]) * height, last = (int64_t(slices) - 1) * height;
+  const index_t slices = (end - begin + slice_rows - 1) / slice_rows, tail = (end - begin) % slice_rows;
+  const int64_t steps = int64_t(t.start[slice]) * slice_rows, last = (int64_t(slices) - 1) * slice_rows;
   const index_t *const start = t.start + slice, *const columns = t.columns + steps, *const kinds = t.kinds + slice,
-                       *const masks = t.masks + slice * height;
+                       *const masks = t.masks + slice * slice_rows;
   const T *const values = static_cast<const T *>(t.values) + steps, *const inner = static_cast<const T *>(t.inner);
   T *const own = x + begin;
   if ((lower || t.order) && inverse)

@@ -56,9 +56,9 @@ ZELK_SPARSE_EACH(void, dense_u_sv64x64, ZELK_SPARSE_SOLVE_DENSE)
  * elements of x. Slice i has steps[i + 1] - steps[i] of them, right behind those of the slice before. All indices count
  * from 0, and nothing is conjugated.
  *
- * A call works `slices` slices. With a positive tail_rows the last one is partial: it has so many rows, and no others
- * are touched in y, x_rows and diagonal, which begin at the call's first row. x is the whole vector, x_rows the part of
- * it that belongs to these rows. */
+ * A call works `slices` slices. With a positive tail_rows the last one is partial: it has so many rows, though its
+ * steps are whole. No other rows are touched in y, x_rows and diagonal, which begin at the call's first row. x is the
+ * whole vector, x_rows the part of it that belongs to these rows. */
 
 /* y := A·x */
 #define ZELK_SPARSE_SLICES_FORWARD(I, H, T)                                                                            \

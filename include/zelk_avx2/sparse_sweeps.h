@@ -38,9 +38,8 @@ ZELK_BEGIN
  * The high_opt kernels take full slices of kind 1 that own steps[i] + 1 steps, and read neither tail_rows nor
  * slice_start nor kinds. */
 #define ZELK_SPARSE_FORWARD(I, T)                                                                                      \
-  const void *reserved, I slices, I tail_rows, const I *col_indx, const T *values, const I *slice_start,               \
-      const I *steps, const I *masks, const void *unused, const I *kinds, const T *inner_values, const T *rhs,         \
-      const T *x, T *solution
+  const void *, I slices, I tail_rows, const I *col_indx, const T *values, const I *slice_start, const I *steps,       \
+      const I *masks, const void *, const I *kinds, const T *inner_values, const T *rhs, const T *x, T *solution
 #define ZELK_SPARSE_FORWARD_U(I, H, T) (ZELK_SPARSE_FORWARD(I, T))
 #define ZELK_SPARSE_FORWARD_N(I, H, T) (ZELK_SPARSE_FORWARD(I, T), const T *inv_diag)
 #define ZELK_SPARSE_FORWARD_0(I, H, T) (ZELK_SPARSE_FORWARD(I, T), T * reduced, const T *inv_diag)
@@ -63,8 +62,8 @@ ZELK_SPARSE_EACH(void, sv_fwd_ker1_high_opt, ZELK_SPARSE_FORWARD_1)
  *   ker1    also stores `sums`: the entries' share, which is subtracted from rhs.
  * The high_opt kernels take full slices of kind 1 and read neither tail_rows nor kinds. */
 #define ZELK_SPARSE_BACKWARD(I, T)                                                                                     \
-  const void *reserved, I slices, I tail_rows, const I *col_indx, const T *values, const I *slice_start,               \
-      const I *masks, const void *unused, const I *kinds, const T *inner_values, const T *rhs, const T *x, T *solution
+  const void *, I slices, I tail_rows, const I *col_indx, const T *values, const I *slice_start, const I *masks,       \
+      const void *, const I *kinds, const T *inner_values, const T *rhs, const T *x, T *solution
 #define ZELK_SPARSE_BACKWARD_U(I, H, T) (ZELK_SPARSE_BACKWARD(I, T))
 #define ZELK_SPARSE_BACKWARD_0(I, H, T) (ZELK_SPARSE_BACKWARD(I, T), const T *inv_diag)
 #define ZELK_SPARSE_BACKWARD_1(I, H, T) (ZELK_SPARSE_BACKWARD(I, T), T * sums, const T *inv_diag)

@@ -196,8 +196,8 @@ template <bool lower, class T> static void solve_row(const block_matrix<T> &a, i
   T *const to = y + i * a.size;
   reduce_row(a, i, begin, end, alpha, x, y);
   if (type != sparse_block_triangular && type != sparse_block_diagonal) {
-    const T *const inverse = static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
-    return solve_triangle<lower>(a, a.block(diagonal), unit ? nullptr : inverse, to);
+    const T *const inverse = unit ? nullptr : static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
+    return solve_triangle<lower>(a, a.block(diagonal), inverse, to);
   }
   if (unit) return;
   // Solving with a large block takes so long that the next row's data wouldn't be on its way behind it.

@@ -1,13 +1,11 @@
 // Products with a matrix in the slices that solves work on: the sums of a slice's rows lie side by side in registers.
-#include "sparse/esb/rows.h"
-#include "storage/row_terms.h"
+#include "sparse/solve/slices.h"
 #include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {
 
-constexpr int height = 8;
-template <class T> using register_of = typename row_registers<T, height>::V;
-template <class T> constexpr int registers = row_registers<T, height>::count;
+template <class T> using register_of = typename row_registers<T, slice_rows>::V;
+template <class T> constexpr int registers = row_registers<T, slice_rows>::count;
 
 // One set of entries, from the next slice on.
 template <class T> struct slice_entries {
@@ -17,14 +15,14 @@ template <class T> struct slice_entries {
 
   ZELK_INLINE void add(register_of<T> (&sums)[registers<T>], int64_t slice, const T *x) {
     using V = register_of<T>;
-    constexpr int width = height / registers<T>;
+    constexpr int width = slice_rows / registers<T>;
     const int64_t count = int64_t(load<index_t>(steps + slice + 1)) - load<index_t>(steps + slice);
-    for (int64_t p = 0; p < count; ++p, columns += height, values += height) {
-      prefetch_ahead<height>(values);
-      prefetch_ahead<height>(columns);
+    for (int64_t p = 0; p < count; ++p, columns += slice_rows, values += slice_rows) {
+      prefetch_ahead<slice_rows>(values);
+      prefetch_ahead<slice_rows>(columns);
 #pragma GCC unroll 4
       for (int r = 0; r < registers<T>; ++r) {
-        const V elements = gather<part::all, V>(anywhere(x), anywhere(columns + r * width), 0);
+        const V elements = gather_rows<false, V>(x, columns + r * width, width);
         sums[r] = add_product<T>(sums[r], load<V>(values + r * width), elements);
       }
     }
@@ -37,7 +35,7 @@ template <form how, class T> static void multiply(index_t slices, index_t tail_r
                                                   slice_entries<T> b, const T *x, T *y, const T *x_rows,
                                                   const T *diagonal, real_of<T> *dot) {
   using V = register_of<T>;
-  constexpr int count = registers<T>, width = height / count;
+  constexpr int count = registers<T>, width = slice_rows / count;
   constexpr bool with_dot = how == form::all_with_dot;
   V dots[count] = {};
 
@@ -45,13 +43,13 @@ template <form how, class T> static void multiply(index_t slices, index_t tail_r
     V sums[count] = {};
     if constexpr (how == form::backward) {
 #pragma GCC unroll 4
-      for (int r = 0; r < count; ++r) sums[r] = load_rows<partial, V>(y + i * height + r * width, rows - r * width);
+      for (int r = 0; r < count; ++r) sums[r] = load_rows<partial, V>(y + i * slice_rows + r * width, rows - r * width);
     }
     a.add(sums, i, x);
     if constexpr (how == form::all || with_dot) b.add(sums, i, x);
 #pragma GCC unroll 4
     for (int r = 0; r < count; ++r) {
-      const int64_t at = i * height + r * width, left = rows - r * width;
+      const int64_t at = i * slice_rows + r * width, left = rows - r * width;
       V own{};
       if constexpr (how != form::forward) {
         // Partial slices round this product before they add it, but for real types with a dot product.
@@ -69,7 +67,7 @@ template <form how, class T> static void multiply(index_t slices, index_t tail_r
   };
 
   const int64_t full = int64_t(slices) - (tail_rows > 0);
-  for (int64_t i = 0; i < full; ++i) multiply_slice(std::false_type{}, i, height);
+  for (int64_t i = 0; i < full; ++i) multiply_slice(std::false_type{}, i, slice_rows);
   if (tail_rows > 0) multiply_slice(std::true_type{}, full, tail_rows);
   if constexpr (with_dot) {
     const T sum = fold_rows<T>(dots);

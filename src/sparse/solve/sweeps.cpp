@@ -205,13 +205,11 @@ using namespace zelk::ZELK_WIDTH;
 
 #define FORWARD(name, T, ARGS, end, how, ...)                                                                          \
   void ZELK_SPARSE(name) ARGS(index_t, , T) {                                                                          \
-    (void)reserved, (void)unused;                                                                                      \
     sweep_forward<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, steps, masks,   \
                                                      kinds, inner_values, rhs, x, solution, __VA_ARGS__});             \
   }
 #define BACKWARD(name, T, ARGS, end, how, ...)                                                                         \
   void ZELK_SPARSE(name) ARGS(index_t, , T) {                                                                          \
-    (void)reserved, (void)unused;                                                                                      \
     sweep_backward<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, nullptr,       \
                                                       masks, kinds, inner_values, rhs, x, solution, __VA_ARGS__});     \
   }

@@ -240,6 +240,12 @@ TEST(sparse_block_rows, solve_with_factors) {
               EXPECT_TRUE(near(part(k, 0), want[row.i * size + k])) << size << column_major << of_transposed;
           }
         }
+
+        // The last row without its diagonal block: nothing lies where that would be.
+        block_row<T> last(size, false);
+        last.blocks.resize(3);
+        last.columns.resize(3);
+        EXPECT_TRUE(same_bits(last.solve(false, true, 0, diag, sparse_block_triangular, false), last.reduced(false)));
       }
     }
   });

@@ -134,7 +134,7 @@ TEST(sparse_blocks_solve, follow_the_matrix) {
         check(stored.handle, s, "as it came");
 
         const bool row_wise = how.block_size % 2;
-        ZELK_SPARSE(set_sv_hint)(stored.handle, sparse_as_is, descr, 1);
+        ZELK_SPARSE(set_sv_hint)(stored.handle, sparse_as_is, descr, 100);
         ZELK_SPARSE(set_sm_hint)
         (stored.handle, sparse_transposed, descr, row_wise ? sparse_row_major : sparse_column_major, 3, 1);
         ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
@@ -165,7 +165,7 @@ TEST(sparse_blocks_solve, follow_the_matrix) {
         }
         ASSERT_EQ(sparse_api<T>::update_values(stored.handle, 0, nullptr, nullptr, doubled.data()), sparse_success);
         check(stored.handle, s, "with other values");
-        ZELK_SPARSE(set_sv_hint)(stored.handle, sparse_conjugate_transposed, descr, 1);
+        ZELK_SPARSE(set_sv_hint)(stored.handle, sparse_conjugate_transposed, descr, 100);
         ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
         check(stored.handle, s, "prepared again");
       }
@@ -215,7 +215,7 @@ TEST(sparse_blocks_solve, report_what_is_missing) {
   }
 }
 
-// Rows that need one far away: threads share them.
+// Rows that need one far away: threads share them, also where copies aren't welcome.
 TEST(sparse_blocks_solve, do_not_depend_on_threads) {
   constexpr index_t rows = 8400, distance = 4200, n = 2 * rows, columns = 3;
   std::vector<index_t> starts = {0}, indices;
@@ -226,30 +226,47 @@ TEST(sparse_blocks_solve, do_not_depend_on_threads) {
     starts.push_back(indices.size());
   }
   std::vector<double> values = rough_numbers<double>(4 * indices.size(), 3), x = rough_numbers<double>(columns * n, 4);
-  sparse_handle *handle = nullptr;
-  ASSERT_EQ(ZELK_SPARSE(d_create_bsr)(&handle, 0, sparse_row_major, rows, rows, 2, starts.data(), &starts[1],
-                                      indices.data(), values.data()),
-            sparse_success);
   const double one = 1;
-  for (const sparse_descr &descr : types_of(sparse_bsr)) {
-    ZELK_SPARSE(set_sv_hint)(handle, sparse_as_is, descr, 100);
-    ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+  for (const int32_t memory_hint : {sparse_copy_arrays, sparse_keep_arrays}) {
+    sparse_handle *handle = nullptr;
+    ASSERT_EQ(ZELK_SPARSE(d_create_bsr)(&handle, 0, sparse_row_major, rows, rows, 2, starts.data(), &starts[1],
+                                        indices.data(), values.data()),
+              sparse_success);
+    ZELK_SPARSE(set_memory_hint)(handle, memory_hint);
     std::vector<double> alone(n), all(columns * n);
-    for (const int threads : {1, 2, 8}) {
-      zelk_core_set_threads(threads);
-      std::vector<double> y(n), several(columns * n);
-      EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, descr, x.data(), y.data()), sparse_success);
-      EXPECT_EQ(ZELK_CORE_SPARSE_TRSM(sparse_as_is, &one, handle, descr, sparse_row_major, x.data(), columns, columns,
-                                      several.data(), columns),
-                sparse_success);
-      if (threads == 1) alone = y, all = several;
-      EXPECT_TRUE(same_bits(y, alone)) << threads;
-      EXPECT_TRUE(same_bits(several, all)) << threads;
+    for (const sparse_descr &descr : types_of(sparse_bsr)) {
+      ZELK_SPARSE(set_sv_hint)(handle, sparse_as_is, descr, 100);
+      ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+      for (const int threads : {1, 2, 8}) {
+        zelk_core_set_threads(threads);
+        std::vector<double> y(n), several(columns * n);
+        EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, descr, x.data(), y.data()), sparse_success);
+        EXPECT_EQ(ZELK_CORE_SPARSE_TRSM(sparse_as_is, &one, handle, descr, sparse_row_major, x.data(), columns, columns,
+                                        several.data(), columns),
+                  sparse_success);
+        if (threads == 1) alone = y, all = several;
+        EXPECT_TRUE(same_bits(y, alone)) << threads;
+        EXPECT_TRUE(same_bits(several, all)) << threads;
+      }
     }
+    EXPECT_TRUE(handle->data->opt->solve->lower.order && handle->data->opt->solve->upper.order);
+    zelk_core_set_threads(0);
+
+    // A matrix that stays with the caller has the values that he writes.
+    const auto solve = [&] {
+      std::vector<double> y(n);
+      const sparse_descr descr = {sparse_triangular, sparse_lower, sparse_non_unit};
+      EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, descr, x.data(), y.data()), sparse_success);
+      return y;
+    };
+    std::vector<double> want = solve();
+    for (double &value : values) value *= 2;
+    if (memory_hint == sparse_keep_arrays) {
+      for (double &element : want) element /= 2;
+    }
+    EXPECT_TRUE(same_bits(solve(), want));
+    ZELK_SPARSE(destroy)(handle);
   }
-  EXPECT_TRUE(handle->data->opt->solve->lower.order && handle->data->opt->solve->upper.order);
-  zelk_core_set_threads(0);
-  ZELK_SPARSE(destroy)(handle);
 }
 
 // Right-hand sides of -0 end as +0 where the products that leave them are zero.

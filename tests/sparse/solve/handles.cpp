@@ -58,6 +58,7 @@ TEST(sparse_solve, finds_known_solutions) {
   for_each_type([]<class T>(T) {
     for (const storage &how : {storage{}, {.base = 1, .reversed = true}, {.base = 1, .three_array = false}}) {
       for (index_t n : {1, 2, 8, 33, 64, 70}) {
+        zelk_core_set_threads(n % 5);
         for (bool lower : {true, false}) {
           for (int32_t diag : {sparse_non_unit, sparse_unit}) {
             auto a = triangle<T>(n, lower, diag == sparse_unit);
@@ -84,7 +85,36 @@ TEST(sparse_solve, finds_known_solutions) {
       }
     }
   });
+  zelk_core_set_threads(0);
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
+}
+
+// What was prepared for a product doesn't outlive its values.
+TEST(sparse_solve, follows_a_product) {
+  constexpr sparse_descr general = {sparse_general, 0, 0}, lower = {sparse_triangular, sparse_lower, sparse_non_unit};
+  for_each_type([&]<class T>(T) {
+    for (index_t n : {8, 30}) {
+      auto a = triangle<T>(n, true, false);
+      dense_matrix<T> one(n, n);
+      for (index_t i = 0; i < n; ++i) one(i, i) = number<T>(1);
+      stored_matrix<T> left(a), right(one);
+      sparse_handle *c = nullptr;
+      for (int32_t request : {sparse_count, sparse_finalize, sparse_finalize}) {
+        ASSERT_EQ(
+            ZELK_SPARSE(sp2m)(sparse_as_is, general, left.handle, sparse_as_is, general, right.handle, request, &c),
+            sparse_success);
+        if (request == sparse_count) continue;
+        check_solve(c, a, lower, sparse_as_is);
+        ZELK_SPARSE(set_sv_hint)(c, sparse_as_is, lower, 1000);
+        ASSERT_EQ(ZELK_SPARSE(optimize)(c), sparse_success);
+        ASSERT_TRUE(c->data->opt->solve);
+        check_solve(c, a, lower, sparse_as_is);
+        for (T &x : right.values) x = sum_of(x, x);
+        for (T &x : a.elements) x = sum_of(x, x);
+      }
+      ZELK_SPARSE(destroy)(c);
+    }
+  });
 }
 
 // Of several entries on the diagonal the first one counts, in whatever order they lie.
@@ -113,7 +143,7 @@ TEST(sparse_solve, reports_what_is_missing) {
   gap(17, 17) = 0;
   const stored_matrix<double> stored(a), reversed(a, {.reversed = true}), without_diagonal(gap),
       wide(sparse_numbers<double>(4, 5, 8)), coo(a, {.format = sparse_coo}), by_columns(a, {.format = sparse_csc}),
-      blocks(a, {.format = sparse_bsr, .block_size = 2});
+      blocks(a, {.format = sparse_bsr, .block_size = 2}), prepared(a);
   constexpr sparse_descr lower = {sparse_triangular, sparse_lower, sparse_non_unit};
   const double one = 1;
   const std::vector<double> x(30, 1), old(30, 7);
@@ -125,10 +155,14 @@ TEST(sparse_solve, reports_what_is_missing) {
   EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, stored.handle, lower, nullptr, y.data()), sparse_not_initialized);
   EXPECT_EQ(run(stored.handle, 13, lower), sparse_invalid_value);
   EXPECT_EQ(run(wide.handle, sparse_as_is, lower), sparse_invalid_value);
-  for (int32_t operation : {sparse_as_is, sparse_transposed}) {
-    for (int32_t type : {sparse_triangular, sparse_diagonal})
-      EXPECT_EQ(run(without_diagonal.handle, operation, {type, sparse_lower, sparse_non_unit}), sparse_invalid_value);
+  for (int threads : {1, 3}) {
+    zelk_core_set_threads(threads);
+    for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+      for (int32_t type : {sparse_triangular, sparse_diagonal})
+        EXPECT_EQ(run(without_diagonal.handle, operation, {type, sparse_lower, sparse_non_unit}), sparse_invalid_value);
+    }
   }
+  zelk_core_set_threads(0);
   for (int32_t type :
        {sparse_general, sparse_symmetric, sparse_hermitian, sparse_block_triangular, sparse_block_diagonal})
     EXPECT_EQ(run(stored.handle, sparse_as_is, {type, sparse_lower, sparse_non_unit}), sparse_not_supported);
@@ -138,14 +172,18 @@ TEST(sparse_solve, reports_what_is_missing) {
     EXPECT_EQ(run(blocks.handle, sparse_as_is, {type, sparse_lower, sparse_non_unit}), sparse_not_supported);
   EXPECT_EQ(y, old);
 
-  for (sparse_handle *handle : {stored.handle, reversed.handle}) {
-    const auto solve = [&] {
-      const sparse_status status = run(handle, sparse_as_is, lower);
-      EXPECT_EQ(y == old, status != sparse_success);
-      y = old;
-      return status;
-    };
-    with_refused_allocations(solve, [] {});
+  ZELK_SPARSE(set_sv_hint)(prepared.handle, sparse_as_is, lower, 1000);
+  ASSERT_EQ(ZELK_SPARSE(optimize)(prepared.handle), sparse_success);
+  for (sparse_handle *handle : {stored.handle, reversed.handle, prepared.handle}) {
+    for (int32_t operation : {sparse_as_is, sparse_transposed}) {
+      const auto solve = [&] {
+        const sparse_status status = run(handle, operation, lower);
+        EXPECT_EQ(y == old, status != sparse_success);
+        y = old;
+        return status;
+      };
+      with_refused_allocations(solve, [&] { free_transposed(*handle); });
+    }
   }
 }
 

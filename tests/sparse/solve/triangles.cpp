@@ -180,10 +180,13 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
   EXPECT_LT(prepared, 40);
 }
 
-// Prepared solves multiply by reciprocals. Those of the smallest numbers are infinite.
-TEST(sparse_triangles, solve_with_tiny_diagonals) {
+// Prepared solves multiply by reciprocals. Those of the smallest numbers are infinite, and those of large complex ones
+// pass through their squares.
+TEST(sparse_triangles, solve_with_extreme_diagonals) {
   for_each_type([]<class T>(T) {
-    const T tiny = number<T>(std::numeric_limits<real_of<T>>::denorm_min()), one = number<T>(1);
+    const double power = sizeof(real_of<T>) == 4 ? 0x1p100 : 0x1p700;
+    const T tiny = number<T>(std::numeric_limits<real_of<T>>::denorm_min()), one = number<T>(1),
+            large = number<T>(power, power);
     for (const index_t n : {8, 30}) {
       dense_matrix<T> a(n, n);
       for (index_t i = 0; i < n; ++i) a(i, i) = one;
@@ -192,7 +195,7 @@ TEST(sparse_triangles, solve_with_tiny_diagonals) {
       ZELK_SPARSE(set_sv_hint)(matrix.handle, sparse_as_is, descr, 100);
       ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
       ASSERT_TRUE(matrix.handle->data->opt->solve);
-      for (const T value : {one, tiny, one}) {
+      for (const T value : {one, tiny, large, one}) {
         ASSERT_EQ(sparse_api<T>::set_value(matrix.handle, 5, 5, value), sparse_success);
         const std::vector<T> solution(n, one);
         std::vector<T> x = solution;
