@@ -173,4 +173,28 @@ TEST(sparse_block_diagonals, add_up_in_their_order) {
   }
 }
 
+// The identity needs no matrix. Real types fuse it under every operation, complex ones round it as they like.
+TEST(sparse_block_diagonals, scale_by_the_identity) {
+  const auto test = []<class T>(T, int32_t type, int32_t operation, index_t size) {
+    const auto numbers = [](size_t n, int seed) {
+      return is_complex<T> ? whole_numbers<T>(n, seed) : rough_numbers<T>(n, seed);
+    };
+    const auto x = numbers(5 * size, 9), y = numbers(5 * size, 10), scalars = numbers(2, 11);
+    for (const T beta : {scalars[1], T{}}) {
+      guarded<T> result(is_zero(beta) ? nans<T>(5 * size) : y, 1);
+      mv_kernels<T>::by_blocks(0, 5, 0, nullptr, nullptr, nullptr, nullptr, scalars[0], beta, guarded<T>(x, 1), result,
+                               operation, {type, 0, sparse_unit}, 0, size);
+      std::vector<T> expected;
+      for (index_t k = 0; k < 5 * size; ++k) expected.push_back(add_fused(old_part(beta, y[k]), scalars[0], x[k]));
+      EXPECT_TRUE(same_bits(result.values(), expected)) << "type " << type << " operation " << operation;
+    }
+  };
+  for (const int32_t type : {sparse_diagonal, sparse_block_diagonal}) {
+    for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
+      for (const index_t size : {1, 2, 3, 9})
+        for_each_type([&](auto element) { test(element, type, operation, size); });
+    }
+  }
+}
+
 } // namespace zelk::test::ZELK_WIDTH
