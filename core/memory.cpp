@@ -68,12 +68,15 @@ static void release(void *block) { std::free(block); }
 
 static thread_local struct {
   void *block;
-  bool taken;
+  size_t bytes; // 0 once somebody has it
 } lent;
-void zelk_core_lend_memory(void *block) { lent = {block, false}; }
+void zelk_core_lend_memory(void *block, size_t bytes) { lent = {block, bytes}; }
 
 void *zelk_serv_allocate(size_t bytes, int alignment) {
-  if (lent.block && !std::exchange(lent.taken, true)) return lent.block;
+  if (bytes <= lent.bytes && lent.bytes > 0) {
+    lent.bytes = 0;
+    return lent.block;
+  }
   if (refuse) return nullptr;
   if (successes_left >= 0 && successes_left-- == 0) return nullptr;
   // Such sizes come from mistakes, like a negative one, and the address sanitizer ends the program for them.

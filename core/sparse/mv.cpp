@@ -61,9 +61,9 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
     char *sums = needs_sums ? allocate_array<char>(threads * row) : nullptr;
     if (needs_sums && !sums) return sparse_alloc_failed;
     on_parts(threads, [&](int thread) {
-      zelk_core_lend_memory(sums ? sums + thread * row : nullptr);
+      if (sums) zelk_core_lend_memory(sums + thread * row, row);
       run(thread, y);
-      zelk_core_lend_memory(nullptr);
+      zelk_core_lend_memory(nullptr, 0);
     });
     release(sums);
     return status;
