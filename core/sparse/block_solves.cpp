@@ -57,10 +57,7 @@ template <class T> static void fill_diagonal(const sparse_matrix_data &m) {
 }
 
 static void fill_diagonal(int32_t data_type, const sparse_matrix_data &m) {
-  run_with_type(data_type, [&]<class T>(T) {
-    fill_diagonal<T>(m);
-    return sparse_success;
-  });
+  run_with_type(data_type, [&]<class T>(T) { fill_diagonal<T>(m); });
 }
 
 static bool provide(void *&array, size_t bytes) { return array || (array = allocate(bytes)); }

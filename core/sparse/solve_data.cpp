@@ -19,13 +19,12 @@ template <class T> static bool fill_diagonal(const sparse_matrix_data &m) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(m.values));
   bool usable = true;
   for (int64_t i = 0; i < m.rows; ++i) {
-    int64_t p = int64_t(m.rows_start[i]) - m.base;
-    const int64_t end = int64_t(m.rows_end[i]) - m.base;
-    while (p < end && int64_t(m.col_indx[p]) - m.base != i) ++p;
-    const T value = p < end ? T(values[p]) : T{};
-    usable &= p < end && !lacks_reciprocal(value);
+    const int64_t p = diagonal_entry(m, i);
+    const bool is_stored = p < int64_t(m.rows_end[i]) - m.base;
+    const T value = is_stored ? T(values[p]) : T{};
+    usable &= is_stored && !lacks_reciprocal(value);
     static_cast<T *>(m.side->diag->diagonal)[i] = value;
-    static_cast<T *>(m.side->diag->inverse)[i] = p < end ? diagonal_inverse(value) : T{};
+    static_cast<T *>(m.side->diag->inverse)[i] = is_stored ? diagonal_inverse(value) : T{};
   }
   return usable;
 }

@@ -57,6 +57,27 @@ template <class T> static sparse_status split(const sparse_matrix_data &m, const
   return unit || has_diagonal(to.m, to.diagonal) ? sparse_success : sparse_invalid_value;
 }
 
+// The same for the diagonal alone, which may stand anywhere in its rows.
+static sparse_status find_diagonal(const sparse_matrix_data &m, const sparse_index_buffers *known, bool unit,
+                                   int threads, split_matrix &to) {
+  if (known && known->rows) {
+    to.diagonal = known->diagonal;
+  } else {
+    to.found = obtain<index_t>(m.rows);
+    if (!to.found) return sparse_alloc_failed;
+    to.diagonal = to.found.get();
+    share_rows(m.rows, threads, [&](int64_t begin, int64_t end) {
+      for (int64_t i = begin; i < end; ++i) to.found[i] = diagonal_entry(m, i);
+    });
+  }
+  std::atomic<bool> complete = true;
+  share_rows(unit ? 0 : m.rows, threads, [&](index_t i, index_t end) {
+    while (i < end && has_diagonal(m, to.diagonal, i)) ++i;
+    if (i < end) complete = false;
+  });
+  return complete ? sparse_success : sparse_invalid_value;
+}
+
 template <class T> static sparse_status solve_by_rows(const linear_system<T> &s, const split_matrix &a) {
   const sparse_matrix_data &m = a.m;
   const auto kernel = s.lower ? solve_kernels<T>::lower_row : solve_kernels<T>::upper_row;
@@ -118,31 +139,11 @@ template <class T> static bool solve_in_block(const linear_system<T> &s, const T
   return true;
 }
 
-template <class T> static sparse_status solve_diagonal(const linear_system<T> &s, const sparse_index_buffers *known) {
-  const sparse_matrix_data &m = s.m;
-  work<index_t> found;
-  const index_t *diagonal = known && known->rows ? known->diagonal : nullptr;
-  if (!diagonal) {
-    found = obtain<index_t>(m.rows);
-    if (!found) return sparse_alloc_failed;
-    share_rows(m.rows, s.threads, [&](index_t begin, index_t end) {
-      for (index_t i = begin; i < end; ++i) {
-        index_t &p = found[i] = m.rows_start[i] - m.base;
-        while (p < m.rows_end[i] - m.base && m.col_indx[p] - m.base != i) ++p;
-      }
-    });
-    diagonal = found.get();
-  }
-  std::atomic<bool> complete = true;
-  share_rows(s.unit ? 0 : m.rows, s.threads, [&](index_t i, index_t end) {
-    while (i < end && has_diagonal(m, diagonal, i)) ++i;
-    if (i < end) complete = false;
-  });
-  if (!complete) return sparse_invalid_value;
-  share_rows(m.rows, s.threads, [&](index_t begin, index_t end) {
-    const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
+template <class T> static sparse_status solve_diagonal(const linear_system<T> &s, const index_t *diagonal) {
+  const auto kernel = s.conjugated ? solve_kernels<T>::conjugated_diagonal : solve_kernels<T>::diagonal;
+  share_rows(s.m.rows, s.threads, [&](index_t begin, index_t end) {
     for (index_t i = begin; i < end; ++i)
-      kernel(s.unit, i, s.alpha, static_cast<const T *>(m.values), nullptr, nullptr, diagonal, s.x, s.y);
+      kernel(s.unit, i, s.alpha, static_cast<const T *>(s.m.values), nullptr, nullptr, diagonal, s.x, s.y);
   });
   return sparse_success;
 }
@@ -163,8 +164,10 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
   const bool triangular = descr.type == sparse_triangular;
   const sparse_solve_data *const prepared = triangular ? prepared_solves(a.data_type, m, lower, unit) : nullptr;
   split_matrix by_rows;
-  if (triangular && !prepared) {
-    if (const sparse_status status = split<T>(rows, known, unit, by_rows)) return status;
+  if (!prepared) {
+    const sparse_status status =
+        triangular ? split<T>(rows, known, unit, by_rows) : find_diagonal(m, known, unit, threads, by_rows);
+    if (status) return status;
   }
 
   return each_column(sides.count, threads, [&](int64_t c) -> sparse_status {
@@ -176,7 +179,7 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
                                      .x = sides.x + c * sides.ld,
                                      .y = sides.y + c * sides.ld,
                                      .threads = threads};
-    if (!triangular) return solve_diagonal(system, known);
+    if (!triangular) return solve_diagonal(system, by_rows.diagonal);
     if (!prepared) return solve_by_rows(system, by_rows);
     if (!prepared->dense_diag) return solve_in_slices(system, lower ? prepared->lower : prepared->upper);
     if (solve_in_block(system, static_cast<const T *>(prepared->dense_diag))) return sparse_success;

@@ -25,8 +25,15 @@ inline sparse_matrix_data arrays_of(const sparse_matrix_data &m, void *values) {
   return arrays;
 }
 
-// Finds the first entry in each row that isn't left of the diagonal, counted from 0. False if any behind it is out of
-// place.
+// The first entry of row i on the diagonal, or the row's end if it has none. Counted from 0, as are all positions here.
+inline int64_t diagonal_entry(const sparse_matrix_data &m, int64_t i) {
+  int64_t p = int64_t(m.rows_start[i]) - m.base;
+  const int64_t end = int64_t(m.rows_end[i]) - m.base;
+  while (p < end && int64_t(m.col_indx[p]) - m.base != i) ++p;
+  return p;
+}
+
+// Finds the first entry in each row that isn't left of the diagonal. False if any behind it is out of place.
 inline bool find_diagonal(const sparse_matrix_data &m, index_t *diagonal) {
   bool in_place = true;
   for (index_t i = 0; i < m.rows; ++i) {

@@ -22,7 +22,8 @@ template <class V, class T> ZELK_INLINE V broadcast_from(const T *x) {
     return broadcast<V>(load<R>(at));
 }
 
-// Asks for `count` elements that lie a page behind these, or farther: hardware stops at the end of a page.
+// Asks for `count` elements that lie a page behind these: hardware stops at the end of a page. Or for others, so many
+// bytes away.
 template <class T> ZELK_INLINE void prefetch_behind(const T *elements, int64_t count, int64_t distance = 4096) {
   const char *const next = reinterpret_cast<const char *>(elements) + distance;
   for (int64_t byte = 0; byte < count * int64_t(sizeof(T)); byte += 64) __builtin_prefetch(next + byte);

@@ -181,12 +181,6 @@ template <class T> static void solve_factored_rows(int64_t row, int64_t size, in
 
 // ---- the kernels ----
 
-// Asks for what will be read soon. Always inline: the compiler drops calls that do nothing else.
-template <class T> ZELK_INLINE void fetch(const T *p, int64_t count) {
-  const int64_t bytes = std::min<int64_t>(count * sizeof(T), 4096);
-  for (int64_t byte = 0; byte < bytes; byte += 64) _mm_prefetch(reinterpret_cast<const char *>(p) + byte, _MM_HINT_T0);
-}
-
 template <bool lower, class T> static void solve_row(const block_matrix<T> &a, int64_t i, int64_t diagonal, bool unit,
                                                      T alpha, const T *x, T *y, const void *side, int32_t type,
                                                      bool lu_trans) {
@@ -202,8 +196,10 @@ template <bool lower, class T> static void solve_row(const block_matrix<T> &a, i
   if (unit) return;
   // Solving with a large block takes so long that the next row's data wouldn't be on its way behind it.
   if (area * sizeof(T) >= 512) {
-    fetch(a.block(lower ? diagonal + 1 : diagonal - count), count * area);
-    fetch(static_cast<const T *>(diagonal_of(side).factors) + (lower ? i + 1 : i - 1) * area, area);
+    constexpr int64_t page = 4096 / sizeof(T);
+    prefetch_behind(a.block(lower ? diagonal + 1 : diagonal - count), std::min(count * area, page), 0);
+    prefetch_behind(static_cast<const T *>(diagonal_of(side).factors) + (lower ? i + 1 : i - 1) * area,
+                    std::min(area, page), 0);
   }
   solve_factored(a.column_major == lu_trans ? 'T' : 'N', i, a.size, 1, side, to, a.size);
 }
