@@ -203,16 +203,13 @@ template <class T, row_end end, slice_form how> static void sweep_backward(sweep
 
 using namespace zelk::ZELK_WIDTH;
 
-#define FORWARD(name, T, ARGS, end, how, ...)                                                                          \
+#define SWEEP(direction, steps, name, T, ARGS, end, how, ...)                                                          \
   void ZELK_SPARSE(name) ARGS(index_t, , T) {                                                                          \
-    sweep_forward<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, steps, masks,   \
-                                                     kinds, inner_values, rhs, x, solution, __VA_ARGS__});             \
+    sweep_##direction<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, steps,      \
+                                                         masks, kinds, inner_values, rhs, x, solution, __VA_ARGS__});  \
   }
-#define BACKWARD(name, T, ARGS, end, how, ...)                                                                         \
-  void ZELK_SPARSE(name) ARGS(index_t, , T) {                                                                          \
-    sweep_backward<T, row_end::end, slice_form::how>({slices, tail_rows, col_indx, values, slice_start, nullptr,       \
-                                                      masks, kinds, inner_values, rhs, x, solution, __VA_ARGS__});     \
-  }
+#define FORWARD(...) SWEEP(forward, steps, __VA_ARGS__)
+#define BACKWARD(...) SWEEP(backward, nullptr, __VA_ARGS__)
 #define KERNELS(letter, T)                                                                                             \
   FORWARD(letter##_sv_fwd_ker_u, T, ZELK_SPARSE_FORWARD_U, u, any_kind, nullptr, nullptr, nullptr)                     \
   FORWARD(letter##_sv_fwd_ker_n, T, ZELK_SPARSE_FORWARD_N, n, any_kind, inv_diag, nullptr, nullptr)                    \
