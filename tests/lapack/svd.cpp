@@ -160,6 +160,23 @@ TEST(svd, ends_of_the_range) {
   EXPECT_NEAR(r.s[1] / most, 1, 1e-14);
 }
 
+// Rotations that make elements beside the diagonal equal but for some rounding errors: their difference is so small
+// that a quotient by it overflows.
+TEST(svd, elements_that_differ_by_next_to_nothing) {
+  using c = zelk_complex_float;
+  std::vector<c> a(16);
+  a[0] = {0, 62};
+  a[3] = a[4] = {0, -62};
+  a[7] = {124, 0};
+  a[13] = {-124, 0};
+  a[14] = {0, -124};
+  const auto r = decompose<c>('Y', 4, 4, a, 4);
+  double squares = 0;
+  for (const float s : r.s.values()) squares += double(s) * s;
+  EXPECT_NEAR(squares, 3 * 62 * 62 + 3 * 124 * 124, 0.1);
+  EXPECT_LE(std::max(skew<c>(4, r.u), skew<c>(4, r.vt)), 1e-5);
+}
+
 // Beside the diagonal of a matrix that is diagonal otherwise a NaN could pass for a small element.
 TEST(svd, a_nan_shows) {
   for_each_type([](auto type) {
