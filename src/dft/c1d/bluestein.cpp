@@ -121,7 +121,9 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
 }
 
 template <class C> static int32_t make_plan(dfti_node *node, bluestein_plan<C> *plan, const char *name) {
-  const int64_t n = node->length, m = plan->m = int64_t(std::bit_ceil(uint64_t(2 * n - 1)));
+  const int64_t n = node->length;
+  if (n > int64_t(1) << 61) return DFT_INVALID; // m would leave its type
+  const int64_t m = plan->m = int64_t(std::bit_ceil(uint64_t(2 * n - 1)));
   const int32_t status = make_inner(&plan->inner, node->precision, DFT_COMPLEX,
                                     {.length = m, .thread_limit = node->threads, .name = name});
   if (status) return status;
