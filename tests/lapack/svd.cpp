@@ -297,6 +297,12 @@ TEST(secular, roots) {
                       {0.000183656666f, -0.0017834605f, 0.999950826f, -0.00249014329f, -0.00942943431f},
                       0.114664592f},
                      "tiny pole");
+  // Steps go to and fro between two numbers beside the second root.
+  check_roots<float>(zelk_lapack_ps_avx2_slasd4,
+                     {{0, 0x1.5d23ep-7, 0x1.4d8f16p-2, 0x1.001cd2p0},
+                      {0x1.3d39bp-4, 0x1.d76092p-1, -0x1.7cea4cp-2, 0x1.6eb256p-4},
+                      0x1.74ae82p-6},
+                     "to and fro");
 }
 
 // ---- joined halves ----
