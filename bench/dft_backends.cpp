@@ -70,7 +70,7 @@ template <class R> static void add(const char *type, const dfti_bkd *general) {
                [=, &backend](benchmark::State &state) { compute<R>(state, s, threads, &backend, general); });
     }
   };
-  for (const shape &s : {shape{{16, 16}}, {{64, 64}}, {{100, 100}}, {{200, 200}}, {{512, 512}}, {{1000, 1000}},
+  for (const shape &s : {shape{{16, 16}}, {{64, 64}}, {{100, 100}}, {{256, 64}}, {{256, 16}}, {{200, 200}}, {{512, 512}}, {{1000, 1000}},
                          {{2048, 2048}}, {{64, 64}, 100}})
     add_shape("2-D", backends<R>::cmd_2d, s);
   for (const shape &s : {shape{{24, 24, 24}}, {{64, 64, 64}}, {{96, 96, 64}}, {{100, 100, 100}}, {{128, 128, 128}},

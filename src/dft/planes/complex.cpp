@@ -92,10 +92,13 @@ template <int rank> static bool takes(const dfti_node *node) {
     return false;
   const auto [shortest, longest] =
       std::minmax_element(dim, dim + rank, [](const dfti_dim &a, const dfti_dim &b) { return a.length < b.length; });
-  if constexpr (rank == 2) {
+  // Lines of other lengths run no faster than on the core commit.
+  const bool gains = std::any_of(dim + 1, dim + rank, [](const dfti_dim &d) {
     mixed_factors factors;
-    return shortest->length >= 16 && find_mixed_factors(dim[1].length, &factors);
-  }
+    return find_mixed_factors(d.length, &factors);
+  });
+  if (!gains) return false;
+  if constexpr (rank == 2) return shortest->length >= 16;
   if (shortest->length < 9 || (node->threads == 1 && longest->length <= (rank == 3 ? 16 : 15))) return false;
   for (int k = 2; k < rank; ++k) {
     if (dim[k - 1].input_stride >= dim[k].input_stride || dim[k - 1].output_stride >= dim[k].output_stride)

@@ -152,7 +152,7 @@ TYPED_TEST(planes, of_two_dimensions) {
 TYPED_TEST(planes, of_three_dimensions) {
   using T = TypeParam;
   for (int32_t threads : {1, 2, 9}) {
-    for (const indices &lengths : {indices{17, 9, 10}, {9, 20, 17}, {32, 16, 64}})
+    for (const indices &lengths : {indices{17, 9, 10}, {9, 20, 18}, {32, 16, 64}})
       check<T>(dense(lengths, DFT_IN_PLACE, threads), this->three);
     check<T>({{10, 11, 17}, {1, 11, 130}, {1, 12, 140}, 3, 2300, 2400, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 1, 2},
              this->three);
@@ -196,7 +196,8 @@ TYPED_TEST(planes, of_other_layouts_are_declined) {
     layout l;
   } cases[] = {{this->two, dense({15, 16})},      {this->two, dense({16, 15})},     {this->two, dense({18, 17})},
                {this->two, strided},              {this->two, dense({20, 9, 10})},  {this->three, dense({20, 9, 8})},
-               {this->three, dense({16, 16, 9})}, {this->three, swapped},           {this->three, wide},
+               {this->three, dense({16, 16, 9})}, {this->three, dense({20, 20, 17})}, {this->three, swapped},
+               {this->three, wide},
                {this->four, dense({9, 9, 9, 9})}, {this->four, dense({20, 9, 10})}, {this->split, dense({20, 20})}};
   for (const auto &c : cases) {
     dfti_node *const node = describe<T>(c.l, c.list);
