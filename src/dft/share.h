@@ -9,8 +9,8 @@
 
 namespace zelk::dft {
 
-// Calls body(first, end) for shares of the items below `items`, in whole blocks but for the last one, on up to `threads`
-// threads. Gives back the status of a share that failed, if the body returns any.
+// Calls body(first, end) for shares of the items below `items`, in whole blocks but for the last one, on up to
+// `threads` threads. Gives back the status of a share that failed, if the body returns any.
 template <class Body>
 int32_t share_out(const dfti_node *node, int64_t threads, int64_t items, int64_t block, const Body &body) {
   struct task {
