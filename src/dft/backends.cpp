@@ -29,8 +29,7 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     &general<core_commit>, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
-    // short ones
-    // long ones of even length
+    &backends<T>::r1d_small, &backends<T>::r1d_large,
     // batches of short ones
     &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
 
