@@ -99,9 +99,8 @@ static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, pair_ran
   for (; k < range.end; ++k) at(T{}, k);
 }
 
-template <class T, bool forward, class Step>
-static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, pair_range range,
-                       const Step &step) {
+template <class T, bool forward, class Step> static void
+walk_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, pair_range range, const Step &step) {
   if (form == kpx_real_table::in_order)
     walk_pairs<T, kpx_real_table::in_order, forward>(src, dst, m, table, range, step);
   else if (form == kpx_real_table::exchanged)
@@ -129,9 +128,8 @@ template <class T> void kpx_real_post(T *data, int64_t m, const T *table, kpx_re
   kpx_real_post_pairs(data, m, table, form, 1, m / 2 + 1);
 }
 
-template <class T>
-void kpx_real_pre_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, int64_t first,
-                        int64_t end) {
+template <class T> void kpx_real_pre_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form,
+                                           int64_t first, int64_t end) {
   walk_pairs<T, false>(src, dst, m, table, form, {first, end}, [](auto &front, auto &back, auto w) {
     auto p = front.re + back.re, t = front.im - back.im;
     auto a = front.re - back.re, s = front.im + back.im;

@@ -53,14 +53,13 @@ template <class T> void kpx_real_post(T *data, int64_t m, const T *table, kpx_re
 template <class T>
 void kpx_real_pre(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, kpx_spectrum from);
 
-// What both do to the numbers k and m - k for first <= k < end, which may be shared out from 1 to m/2: shares begin at 1
-// and a multiple of kpx_real_block. The numbers 0 and m are left.
+// What both do to the numbers k and m - k for first <= k < end, which may be shared out from 1 to m/2: shares begin at
+// 1 and a multiple of kpx_real_block. The numbers 0 and m are left.
 inline constexpr int64_t kpx_real_block = 128;
 template <class T>
 void kpx_real_post_pairs(T *data, int64_t m, const T *table, kpx_real_table form, int64_t first, int64_t end);
-template <class T>
-void kpx_real_pre_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, int64_t first,
-                        int64_t end);
+template <class T> void kpx_real_pre_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form,
+                                           int64_t first, int64_t end);
 
 // The table of two levels for m, which serves both directions: its length, and its entries by way of
 // sines(k) -> {cos(theta), -sin(theta)}.

@@ -1,5 +1,5 @@
-// Split storage of more dimensions: a descriptor for each of them, with all others as its batch. The first goes from the
-// input to the output, where the others run in place.
+// Split storage of more dimensions: a descriptor for each of them, with all others as its batch. The first goes from
+// the input to the output, where the others run in place.
 #include <utility>
 
 #include "dft/backends.h"

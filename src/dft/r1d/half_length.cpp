@@ -99,11 +99,16 @@ template <class T> static int32_t uncommit(const dfti_bkd *record, dfti_node *no
   return DFT_OK;
 }
 
+// On one thread the engine is as fast, where it takes the length.
+static bool gains(const dfti_node *node, int64_t bytes) {
+  return node->length > longest_length(node, node->length) || (node->threads > 1 && !is_small(node, bytes));
+}
+
 template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   const dfti_dim &dim = node->idims.entries[0];
   if (node->arena || node->domain != DFT_REAL || !is_whole(node) || node->idims.count != 1 || node->ibatch.count != 1 ||
       node->n_transforms != 1 || dim.length % 2 || dim.length <= (sizeof(T) == 4 ? 8192 : 4096) ||
-      dim.input_stride != 1 || dim.output_stride != 1)
+      dim.input_stride != 1 || dim.output_stride != 1 || !gains(node, dim.length * int64_t(sizeof(T))))
     return DFT_DECLINED;
   take_over(record, node);
   auto *const plan = new_plan<half_length_plan<T>>(node);

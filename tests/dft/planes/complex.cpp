@@ -1,4 +1,5 @@
-// Each backend for complex data of more dimensions alone, against the definition: layouts, directions, threads, failures.
+// Each backend for complex data of more dimensions alone, against the definition: layouts, directions, threads,
+// failures.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -23,7 +24,8 @@ struct layout {
 };
 
 // Without gaps.
-static layout dense(const indices &lengths, int32_t placement = DFT_IN_PLACE, int32_t threads = 1, int64_t transforms = 1) {
+static layout dense(const indices &lengths, int32_t placement = DFT_IN_PLACE, int32_t threads = 1,
+                    int64_t transforms = 1) {
   layout l = {lengths, {}, {}, transforms};
   int64_t stride = 1;
   for (int64_t n : lengths) {
@@ -68,15 +70,17 @@ template <class T> static double bound(int64_t total, double scale) {
 
 // In both directions from one commit. What lies between the transforms stays as it is.
 template <class T> static void check(const layout &l, const dfti_bkd *const *list, int32_t storage = DFT_PAIRS) {
-  SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths) << ", " << l.transforms << " transforms, strides "
-                                  << testing::PrintToString(l.in) << testing::PrintToString(l.out) << ", placement "
-                                  << l.placement << ", " << l.threads << " threads");
+  SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths) << ", " << l.transforms
+                                  << " transforms, strides " << testing::PrintToString(l.in)
+                                  << testing::PrintToString(l.out) << ", placement " << l.placement << ", " << l.threads
+                                  << " threads");
   const bool split = storage == DFT_SPLIT, in_place = l.placement == DFT_IN_PLACE;
   dfti_node *const node = describe<T>(l, list, storage);
   ASSERT_EQ(node->methods->prepare_commit(node), 0);
   EXPECT_EQ(node->bkd, list[0]);
   const indices &to = in_place ? l.in : l.out;
-  const int64_t to_distance = in_place ? l.in_distance : l.out_distance, to_offset = in_place ? l.in_offset : l.out_offset;
+  const int64_t to_distance = in_place ? l.in_distance : l.out_distance,
+                to_offset = in_place ? l.in_offset : l.out_offset;
   int64_t total = 1, in_size = l.in_offset + (l.transforms - 1) * l.in_distance + 1,
           out_size = to_offset + (l.transforms - 1) * to_distance + 1;
   for (size_t k = 0; k < l.lengths.size(); ++k) {
@@ -94,7 +98,7 @@ template <class T> static void check(const layout &l, const dfti_bkd *const *lis
     const std::vector<T> mark(out_size, T(77));
     guarded<T> x(split ? re : interleaved(re, im)), x_im(im), y(split ? mark : interleaved(mark, mark)), y_im(mark);
     dfti_compute *const compute = sign < 0 ? node->compute_forward : node->compute_backward;
-    ASSERT_EQ(split      ? compute(node, x, x_im, in_place ? nullptr : y.data(), in_place ? nullptr : y_im.data(), nullptr)
+    ASSERT_EQ(split ? compute(node, x, x_im, in_place ? nullptr : y.data(), in_place ? nullptr : y_im.data(), nullptr)
               : in_place ? compute(node, x, nullptr, nullptr, nullptr, nullptr)
                          : compute(node, x, y, nullptr, nullptr, nullptr),
               0);
@@ -165,8 +169,9 @@ TYPED_TEST(planes, of_four_dimensions) {
   using T = TypeParam;
   for (int32_t threads : {1, 3}) {
     check<T>(dense({16, 9, 10, 17}, DFT_IN_PLACE, threads), this->four);
-    check<T>({{9, 10, 9, 16}, {1, 10, 101, 910}, {1, 9, 91, 830}, 2, 14600, 13300, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 1},
-             this->four);
+    check<T>(
+        {{9, 10, 9, 16}, {1, 10, 101, 910}, {1, 9, 91, 830}, 2, 14600, 13300, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 1},
+        this->four);
   }
 }
 
@@ -194,11 +199,19 @@ TYPED_TEST(planes, of_other_layouts_are_declined) {
   const struct {
     const dfti_bkd *const *list;
     layout l;
-  } cases[] = {{this->two, dense({15, 16})},      {this->two, dense({16, 15})},     {this->two, dense({18, 17})},
-               {this->two, strided},              {this->two, dense({20, 9, 10})},  {this->three, dense({20, 9, 8})},
-               {this->three, dense({16, 16, 9})}, {this->three, dense({20, 20, 17})}, {this->three, swapped},
+  } cases[] = {{this->two, dense({15, 16})},
+               {this->two, dense({16, 15})},
+               {this->two, dense({18, 17})},
+               {this->two, strided},
+               {this->two, dense({20, 9, 10})},
+               {this->three, dense({20, 9, 8})},
+               {this->three, dense({16, 16, 9})},
+               {this->three, dense({20, 20, 17})},
+               {this->three, swapped},
                {this->three, wide},
-               {this->four, dense({9, 9, 9, 9})}, {this->four, dense({20, 9, 10})}, {this->split, dense({20, 20})}};
+               {this->four, dense({9, 9, 9, 9})},
+               {this->four, dense({20, 9, 10})},
+               {this->split, dense({20, 20})}};
   for (const auto &c : cases) {
     dfti_node *const node = describe<T>(c.l, c.list);
     EXPECT_EQ(node->methods->prepare_commit(node), DFT_INVALID) << &c - cases;
@@ -215,7 +228,7 @@ TYPED_TEST(planes, can_be_committed_again) {
     const layout l = dense({18, 20, 24});
     dfti_node *node = nullptr;
     (sizeof(T) == 4 ? zelk_dft_avx2_dfti_create_scmd : zelk_dft_avx2_dfti_create_dcmd)(&node, 3, l.lengths.data(),
-                                                                                      nullptr);
+                                                                                       nullptr);
     node->complex_storage = storage;
     const int64_t all = 18 * 20 * 24;
     for (const int64_t last : {1, 24, 1}) {
@@ -225,10 +238,10 @@ TYPED_TEST(planes, can_be_committed_again) {
         ASSERT_EQ(node->methods->prepare_commit(node), 0);
         std::vector<T> x(2 * all, T(1)), y(2 * all);
         const bool in_place = placement == DFT_IN_PLACE;
-        ASSERT_EQ(storage == DFT_PAIRS ? node->compute_forward(node, x.data(), in_place ? nullptr : y.data(), nullptr,
-                                                               nullptr, nullptr)
-                                       : node->compute_forward(node, x.data(), x.data() + all, in_place ? nullptr : y.data(),
-                                                               in_place ? nullptr : y.data() + all, nullptr),
+        ASSERT_EQ(storage == DFT_PAIRS
+                      ? node->compute_forward(node, x.data(), in_place ? nullptr : y.data(), nullptr, nullptr, nullptr)
+                      : node->compute_forward(node, x.data(), x.data() + all, in_place ? nullptr : y.data(),
+                                              in_place ? nullptr : y.data() + all, nullptr),
                   0);
         EXPECT_NEAR((in_place ? x : y)[0], 360 * last, 0.01);
       }

@@ -32,6 +32,10 @@ template <class T> static dfti_node *describe(const layout &l, bool forward, con
   node->packed_format = l.format;
   node->placement = l.placement;
   node->thread_limit = l.threads;
+  static dfti_services services; // with a cache so small that several threads always pay
+  services = *node->services;
+  services.cache_size = [](int) { return int64_t(1); };
+  if (l.threads > 1) node->services = &services;
   node->forward_scale = l.forward_scale;
   node->backward_scale = l.backward_scale;
   node->input_offset = forward ? l.real_offset : l.spectrum_offset;
@@ -42,8 +46,7 @@ template <class T> static dfti_node *describe(const layout &l, bool forward, con
 }
 
 template <class T> static int32_t core_commit(const dfti_bkd *record, dfti_node *node) {
-  const int32_t status =
-      (sizeof(T) == 4 ? zelk_dft_commit_node_s_r2c_1d_omp : zelk_dft_commit_node_d_r2c_1d_omp)(node);
+  const int32_t status = (sizeof(T) == 4 ? zelk_dft_commit_node_s_r2c_1d_omp : zelk_dft_commit_node_d_r2c_1d_omp)(node);
   if (!status) node->bkd = record;
   return status;
 }
@@ -106,13 +109,13 @@ TYPED_TEST(r1d, numbers_lie_where_the_core_commit_puts_them) {
         if (storage == DFT_PACKED && format == DFT_FORMAT_UNSET) continue;
         const bool whole = storage == DFT_PAIRS || format == DFT_CCS;
         const int64_t half = storage == DFT_PAIRS ? n / 2 + 1 : n + 2;
-        const dfti_bkd *const expected = !whole                       ? nullptr
-                                         : n <= 4096                  ? &backends<T>::r1d_small
+        const dfti_bkd *const expected = !whole                        ? nullptr
+                                         : n <= 4096                   ? &backends<T>::r1d_small
                                          : n >= shortest && n % 2 == 0 ? &backends<T>::r1d_large
-                                                                      : nullptr;
+                                                                       : nullptr;
         for (int32_t placement : {DFT_IN_PLACE, DFT_OUT_OF_PLACE}) {
           const int64_t real = placement == DFT_OUT_OF_PLACE ? n + 1 : storage == DFT_PAIRS ? 2 * half : half;
-          const dfti_bkd *const backend = check<T>({n, storage, format, placement});
+          const dfti_bkd *const backend = check<T>({n, storage, format, placement, 1, 0, 0, 2});
           if (expected) {
             EXPECT_EQ(backend, expected);
           }
@@ -126,7 +129,7 @@ TYPED_TEST(r1d, numbers_lie_where_the_core_commit_puts_them) {
 
 TYPED_TEST(r1d, long_ones_have_offsets_scales_and_threads) {
   using T = TypeParam;
-  for (int32_t threads : {1, 3}) {
+  for (int32_t threads : {2, 5}) {
     for (int64_t n : {9000, 40002, 100000}) {
       check<T>({n, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_OUT_OF_PLACE, 1, 0, 0, threads, 0.5, 0.25, 3, 2});
       check<T>({n, DFT_PACKED, DFT_CCS, DFT_OUT_OF_PLACE, 1, 0, 0, threads, 0.5, 0.25, 3, 5});
@@ -153,7 +156,8 @@ TYPED_TEST(r1d, leave_nothing_behind_when_memory_is_short) {
     for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
       ASSERT_LT(failures, 200);
       zelk_core_fail_allocation(failures);
-      if (dfti_node *const node = describe<T>({length}, true, list)) {
+      if (dfti_node *const node =
+              describe<T>({length, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_OUT_OF_PLACE, 1, 0, 0, 2}, true, list)) {
         status = node->methods->prepare_commit(node);
         if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
         if (!status) node->placement = DFT_IN_PLACE; // only the next commit may see it
