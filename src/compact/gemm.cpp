@@ -28,56 +28,76 @@ template <class E, class V> ZELK_INLINE E conjugate_if(E x, V signs) {
   return x;
 }
 
-// alpha·B joins A. With `rounds`, a real sum rounds the products of whole eights, and takes the rest from the last one
-// back.
-template <class T, int bits, bool rounds> static void multiply(const group_product<T> &x) {
+// Some columns of C take `count` terms. A function of its own, or its loops would have to share the registers for
+// addresses.
+template <class T, int bits, bool rounded, int columns>
+static __attribute__((noinline)) void add_terms(int64_t m, int64_t count, const group_matrix<T, bits> &a_at,
+                                                const group_matrix<T, bits> &b_at, const group_matrix<T, bits> &c_at,
+                                                bool conjugates_a, const T *beta) {
+  using E = typename compact<T, bits>::element;
+  const auto signs = conjugation<T, typename compact<T, bits>::V>(conjugates_a);
+  const group_matrix<T, bits> a = a_at, b = b_at, c = c_at;
+  in_pieces<is_complex<T> ? 2 : 4>(0, m, [=]<int rows>(int64_t i) __attribute__((always_inline)) {
+    const auto to = c.from(i, 0);
+    E sums[columns][rows];
+    each_sum<rows, columns>([&](int i, int j) __attribute__((always_inline)) {
+      sums[j][i] = beta ? start<E>(to, i, j, *beta) : to(i, j);
+    });
+    take_terms(sums, count, a.from(i, 0), b, [=](E sum, E l, E r) __attribute__((always_inline)) {
+      return plain_step::add<E, rounded>(sum, conjugate_if(l, signs), r);
+    });
+    each_sum<rows, columns>([&](int i, int j) __attribute__((always_inline)) { to.set(i, j, sums[j][i]); });
+  });
+}
+
+// A group's product. alpha·B joins A.
+template <class T, int bits>
+static void multiply(const group_product<T> &x, const group_matrix<T, bits> &a, const group_matrix<T, bits> &b,
+                     const group_matrix<T, bits> &c) {
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
-  constexpr int columns = is_complex<T> ? 2 : 3, rows = is_complex<T> ? 2 : 4;
-  constexpr int64_t most = 48, size = compact<T, bits>::numbers; // terms of a panel
+  constexpr bool rounds = !is_complex<T> && bits <= 128;
+  constexpr int64_t columns = is_complex<T> ? 2 : 3, most = 48, size = compact<T, bits>::numbers;
+  alignas(32) real_of<T> panel[most * columns * size]; // `most` terms
   const E alpha = in_all_lanes<E>(x.alpha);
-  const V signs_a = conjugation<T, V>(x.conjugates_a), signs_b = conjugation<T, V>(x.conjugates_b);
+  const V signs_b = conjugation<T, V>(x.conjugates_b);
+  const bool scales = !equals(x.alpha, 1) || x.conjugates_b;
   const int64_t k = std::max<int64_t>(x.k, 0);
-  alignas(32) real_of<T> panel[most * columns * size];
-  each_slice<T, bits>(x.groups, [&](int64_t g, int64_t lane) {
-    const auto a = x.a.template at<bits>(g, lane), b = x.b.template at<bits>(g, lane),
-               c = x.c.template at<bits>(g, lane);
-    in_pieces<columns>(0, x.n, [&]<int width>(int64_t j) {
-      const group_matrix<T, bits> scaled = {panel, width * size, size};
-      bool begins = true;
-      // `count` terms from p on, forward or back.
-      const auto take = [&](int64_t p, int64_t count, int64_t step, auto rounded) {
-        do {
-          const int64_t some = std::min(count, most);
+  for (int64_t j = 0, width; j < x.n; j += width) {
+    width = std::min(x.n - j, columns);
+    if (columns == 3 && x.n - j == 4) width = 2; // rather two pairs than a single one
+    const T *beta = &x.beta;                     // for the first terms
+    // `count` terms from p on, forward or back.
+    const auto take = [&](int64_t p, int64_t count, int64_t step, auto rounded) __attribute__((always_inline)) {
+      constexpr bool rounds_all = decltype(rounded)::value;
+      const auto add = width == 1   ? add_terms<T, bits, rounds_all, 1>
+                       : width == 2 ? add_terms<T, bits, rounds_all, 2>
+                                    : add_terms<T, bits, rounds_all, columns>;
+      do {
+        const int64_t some = scales ? std::min(count, most) : count;
+        const group_matrix<T, bits> left = {a.base + p * a.column, a.row, a.column * step};
+        group_matrix<T, bits> right = {b.base + p * b.row + j * b.column, b.row * step, b.column};
+        if (scales) {
+          const group_matrix<T, bits> scaled = {panel, columns * size, size};
           for (int64_t l = 0; l < some; ++l) {
-            for (int w = 0; w < width; ++w)
-              scaled.set(l, w, times<E>(alpha, conjugate_if(b(p + l * step, j + w), signs_b)));
+            for (int64_t w = 0; w < width; ++w)
+              scaled.set(l, w, times<E>(alpha, conjugate_if(right(l, w), signs_b)));
           }
-          const group_matrix<T, bits> left = {a.base + p * a.column, a.row, a.column * step};
-          in_pieces<rows>(0, x.m, [&]<int height>(int64_t i) {
-            E sums[width][height];
-            each_sum<height, width>([&](int h, int w) __attribute__((always_inline)) {
-              sums[w][h] = begins ? start<E>(c, i + h, j + w, x.beta) : c(i + h, j + w);
-            });
-            take_terms(sums, some, left.from(i, 0), scaled, [=](E sum, E l, E r) __attribute__((always_inline)) {
-              return plain_step::add<E, decltype(rounded)::value>(sum, conjugate_if(l, signs_a), r);
-            });
-            each_sum<height, width>(
-                [&](int h, int w) __attribute__((always_inline)) { c.set(i + h, j + w, sums[w][h]); });
-          });
-          begins = false;
-          p += some * step;
-          count -= some;
-        } while (count > 0);
-      };
-      if constexpr (rounds) {
-        if (k >= 8) take(0, k / 8 * 8, 1, std::true_type{});
-        if (k % 8 != 0 || k == 0) take(std::max<int64_t>(k - 1, 0), k % 8, -1, std::false_type{});
-      } else {
-        take(0, k, 1, std::false_type{});
-      }
-    });
-  });
+          right = scaled;
+        }
+        add(x.m, some, left, right, c.from(0, j), x.conjugates_a, beta);
+        beta = nullptr;
+        p += some * step;
+        count -= some;
+      } while (count > 0);
+    };
+    if constexpr (rounds) { // products of whole eights, and the rest from the last one back
+      if (k >= 8) take(0, k / 8 * 8, 1, std::true_type{});
+      if (k % 8 != 0 || k == 0) take(std::max<int64_t>(k - 1, 0), k % 8, -1, std::false_type{});
+    } else {
+      take(0, k, 1, std::false_type{});
+    }
+  }
 }
 
 // Every single complex term meets alpha by itself.
@@ -147,6 +167,12 @@ template <int bits> static void multiply_in_groups(const group_product<zelk_comp
   });
 }
 
+template <class T, int bits> static void multiply_all(const group_product<T> &x) {
+  each_slice<T, bits>(x.groups, [&](int64_t g, int64_t lane) {
+    multiply<T, bits>(x, x.a.template at<bits>(g, lane), x.b.template at<bits>(g, lane), x.c.template at<bits>(g, lane));
+  });
+}
+
 template <class T>
 static void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,
                  const real_of<T> *a, int64_t lda, const real_of<T> *b, int64_t ldb, T beta, real_of<T> *c, int64_t ldc,
@@ -182,14 +208,14 @@ static void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int6
       else
         multiply_in_groups<bits>(x, x.conjugates_a && x.conjugates_b ? 4 : turned(transa) && !turned(transb) ? 2 : 1);
     } else if constexpr (is_complex<T> || bits > 128) {
-      multiply<T, bits, false>(x);
+      multiply_all<T, bits>(x);
     } else { // alpha joins A instead
       const batch<T> left = x.a;
       x.a = x.b.transposed();
       x.b = left.transposed();
       x.c = x.c.transposed();
       std::swap(x.m, x.n);
-      multiply<T, bits, true>(x);
+      multiply_all<T, bits>(x);
     }
   });
 }

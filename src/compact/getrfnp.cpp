@@ -4,8 +4,9 @@
 namespace zelk {
 
 template <class T, int bits, bool native>
-static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &a) {
+static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
+  const group_matrix<T, bits> a = {at.base, at.row, at.column};
   // Small squares exchange the factors of their first products, but for that of element (n - 1, 1).
   const bool exchanges = native && is_complex<T> && m == n && n >= 3 && n <= 5;
   const auto subtract = [](E sum, E l, E u) __attribute__((always_inline)) {

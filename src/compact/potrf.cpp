@@ -52,9 +52,10 @@ static typename compact<T, bits>::V pivot_square(typename compact<T, bits>::V d,
 }
 
 template <class T, int bits, bool native>
-static void factor(int64_t n, bool lower, const group_matrix<T, bits> &x) {
+static void factor(int64_t n, bool lower, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
+  const group_matrix<T, bits> x = {at.base, at.row, at.column};
   const bool exchanges = native && lower && n >= 6;
   const auto subtract = [=](E sum, E f, E v) __attribute__((always_inline)) {
     if constexpr (!is_complex<T>) {

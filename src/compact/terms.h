@@ -14,18 +14,31 @@ template <int rows, int columns, class Work> ZELK_INLINE void each_sum(const Wor
   }
 }
 
-// Sum (i, j) takes the terms a(i, p) and b(p, j), p from 0 on: take(sum, a, b) adds one.
+// Sum (i, j) takes the terms a(i, p) and b(p, j), p from 0 on: take(sum, a, b) adds one. The shorter side of a tile
+// stays in registers while the other one passes by.
 template <int rows, int columns, class E, class Left, class Right, class Take>
 ZELK_INLINE void take_terms(E (&sums)[columns][rows], int64_t count, Left a, Right b, const Take &take) {
   for (int64_t p = 0; p < count; ++p) {
-    E left[rows];
+    if constexpr (rows < columns) {
+      E left[rows];
 #pragma GCC unroll 8
-    for (int i = 0; i < rows; ++i) left[i] = a(i, 0);
+      for (int i = 0; i < rows; ++i) left[i] = a(i, 0);
 #pragma GCC unroll 8
-    for (int j = 0; j < columns; ++j) {
-      const E right = b(0, j);
+      for (int j = 0; j < columns; ++j) {
+        const E right = b(0, j);
 #pragma GCC unroll 8
-      for (int i = 0; i < rows; ++i) sums[j][i] = take(sums[j][i], left[i], right);
+        for (int i = 0; i < rows; ++i) sums[j][i] = take(sums[j][i], left[i], right);
+      }
+    } else {
+      E right[columns];
+#pragma GCC unroll 8
+      for (int j = 0; j < columns; ++j) right[j] = b(0, j);
+#pragma GCC unroll 8
+      for (int i = 0; i < rows; ++i) {
+        const E left = a(i, 0);
+#pragma GCC unroll 8
+        for (int j = 0; j < columns; ++j) sums[j][i] = take(sums[j][i], left, right[j]);
+      }
     }
     a = a.from(0, 1);
     b = b.from(1, 0);

@@ -42,8 +42,11 @@ template <class T, int bits> struct group_pivot {
   }
 };
 
+// A function of its own, or its loops would have to share the registers for addresses.
 template <class T, int bits, int width>
-static void solve_sides(const group_solve<T> &s, group_matrix<T, bits> a, group_matrix<T, bits> x) {
+static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at,
+                                                  const group_matrix<T, bits> &x_at) {
+  const group_matrix<T, bits> a = a_at, x = x_at;
   using E = typename compact<T, bits>::element;
   const E alpha = in_all_lanes<E>(s.alpha);
   const bool scales = !equals(s.alpha, 1);
