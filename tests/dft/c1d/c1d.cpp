@@ -135,6 +135,15 @@ TYPED_TEST(c1d, bluestein_takes_any_length) {
   check<T>({2500, 1, 1, 0, 1, 0, DFT_OUT_OF_PLACE, 4}, this->bluestein, false);
 }
 
+TYPED_TEST(c1d, bluestein_refuses_lengths_out_of_reach) {
+  for (int power : {61, 62}) {
+    dfti_node *const node = describe<TypeParam>({(int64_t(1) << power) + 1}, DFT_COMPLEX, this->bluestein);
+    const int32_t status = node->methods->prepare_commit(node);
+    EXPECT_TRUE(status == DFT_NO_MEMORY || status == DFT_INVALID) << status;
+    node->destroy(node);
+  }
+}
+
 // NaN where the spectrum's imaginary parts are 0.
 TYPED_TEST(c1d, bluestein_serves_real_data) {
   using T = TypeParam;
