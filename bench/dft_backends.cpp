@@ -113,6 +113,8 @@ template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *
          {{{3, 3}}, {{8, 8}}, {{13, 13}}, {{16, 16}}, {{32, 32}}, {{8, 8}, 1000}});
   add<R>("real cube", backends<R>::rmd_cube3, DFT_REAL, real_planes,
          {{{3, 3, 3}}, {{8, 8, 8}}, {{13, 13, 13}}, {{16, 16, 16}}, {{32, 32, 32}}});
+  add<R>("real 2-D", backends<R>::rmd_2d_even, DFT_REAL, real_planes, planes);
+  add<R>("real 3-D", backends<R>::rmd_3d, DFT_REAL, real_planes, cubes);
   add<R>("short", backends<R>::r1d_small, DFT_REAL, real, {{{8}}, {{60}}, {{1000}}, {{4096}}});
   add<R>("even", backends<R>::r1d_large, DFT_REAL, real, {{{10000}}, {{65536}}, {{100000}}, {{1 << 20}}, {{4000000}}});
 }

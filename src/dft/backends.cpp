@@ -31,12 +31,10 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
     // batches of short ones
     &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
 
-template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {&backends<T>::rmd_cube3,
-                                                                               &backends<T>::rmd_square2,
-                                                                               // three dimensions
-                                                                               // two dimensions of even length
-                                                                               // batches of small planes
-                                                                               &general<core_commit>, nullptr};
+template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
+    &backends<T>::rmd_cube3, &backends<T>::rmd_square2, &backends<T>::rmd_3d, &backends<T>::rmd_2d_even,
+    // batches of small planes
+    &general<core_commit>, nullptr};
 
 } // namespace zelk::dft
 

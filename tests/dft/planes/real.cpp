@@ -156,8 +156,8 @@ template <class R> static void check(const layout &l, const dfti_bkd *const *lis
     EXPECT_EQ(node->bkd, list[0]);
   }
   const bool in_place = l.placement == DFT_IN_PLACE;
-  if (!in_place || l.in[1] > l.out[1]) check<R>(node, l, true);
-  if (!in_place || l.in[1] < l.out[1]) check<R>(node, l, false);
+  if (in_place ? l.in[1] > l.out[1] : l.in[1] >= l.lengths[0]) check<R>(node, l, true);
+  if (in_place ? l.in[1] < l.out[1] : l.out[1] >= l.lengths[0]) check<R>(node, l, false);
   node->destroy(node);
 }
 
@@ -165,6 +165,8 @@ template <class R> class real_planes : public testing::Test {
 protected:
   static constexpr const dfti_bkd *square[] = {&backends<R>::rmd_square2, nullptr};
   static constexpr const dfti_bkd *cube[] = {&backends<R>::rmd_cube3, nullptr};
+  static constexpr const dfti_bkd *two[] = {&backends<R>::rmd_2d_even, nullptr};
+  static constexpr const dfti_bkd *three[] = {&backends<R>::rmd_3d, nullptr};
 };
 using precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(real_planes, precisions);
@@ -183,6 +185,39 @@ TYPED_TEST(real_planes, of_short_edges) {
     }
     check<R>({{n, n}, {1, n + 1}, {1, n + 2}, 2, 2 * n * n + 2, 3 * n * n + 2, DFT_OUT_OF_PLACE, 1, 1, 1, 3, 4},
              this->square);
+  }
+}
+
+TYPED_TEST(real_planes, of_two_dimensions) {
+  using R = TypeParam;
+  for (int32_t threads : {1, 2, 5}) {
+    for (const indices &lengths : {indices{16, 16}, {18, 17}, {34, 24}, {64, 33}}) {
+      check<R>(dense(lengths, DFT_OUT_OF_PLACE, true, threads), this->two);
+      for (bool forward : {true, false}) {
+        check<R>(dense(lengths, DFT_IN_PLACE, forward, threads), this->two);
+        check<R>(dense(lengths, DFT_IN_PLACE, forward, threads, 3), this->two);
+      }
+    }
+    check<R>({{20, 19}, {1, 21}, {1, 22}, 3, 500, 450, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 3, 5}, this->two);
+    check<R>({{20, 19}, {1, 20}, {1, 11}, 2, 380, 209, DFT_OUT_OF_PLACE, threads}, this->two); // forward alone
+    check<R>({{20, 19}, {1, 11}, {1, 20}, 2, 209, 380, DFT_OUT_OF_PLACE, threads}, this->two);
+    check<R>({{20, 19}, {1, 21}, {1, 26}, 7, 500, 500, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 3, 5}, this->two);
+  }
+}
+
+TYPED_TEST(real_planes, of_three_dimensions) {
+  using R = TypeParam;
+  for (int32_t threads : {1, 2, 9}) {
+    for (const indices &lengths : {indices{16, 9, 10}, {17, 10, 9}, {9, 20, 17}, {10, 9, 24}}) {
+      check<R>(dense(lengths, DFT_OUT_OF_PLACE, true, threads), this->three);
+      for (bool forward : {true, false}) check<R>(dense(lengths, DFT_IN_PLACE, forward, threads, 2), this->three);
+    }
+    // Even and odd distances of rows and planes.
+    for (int64_t row : {18, 19})
+      for (int64_t plane : {200, 201})
+        check<R>(
+            {{16, 10, 9}, {1, 17, 181}, {1, row, plane}, 3, 1800, 1900, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 3, 5},
+            this->three);
   }
 }
 
