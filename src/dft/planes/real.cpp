@@ -4,6 +4,7 @@
 // Rows have N1 real numbers, or h + 1 complex ones, h = N1/2 rounded down. Before the second dimension goes back,
 // columns 0 and (N1 even) h are the half spectra of real signals, so two real transforms take them.
 #include <algorithm>
+#include <cstring>
 
 #include "dense/copies.h"
 #include "dft/backends.h"
@@ -11,6 +12,7 @@
 #include "dft/mixed/mixed.h"
 #include "dft/node.h"
 #include "dft/share.h"
+#include "dft/spectrum.h"
 #include "frame/work.h"
 
 namespace zelk::dft {
@@ -20,19 +22,34 @@ struct real_planes {
   bool one_by_one; // planes are fewer than threads, so all threads compute each
   // Along the first to third dimension. Those that the layout has no room for are missing.
   dfti_node *forward[3], *backward[3];
-  dfti_node *first, *last; // backward: columns 0 and h
 
-  // The backward direction works in rows of complex numbers, in place or in memory of its own. Where those don't fit,
-  // it works in the output: column h comes second in each row, as a column of real numbers, and waits in memory until
-  // the third dimension is done.
+  // Backward, N1 being even, column 0 takes in column h, which can't stay in a row of the output. Columns of complex
+  // numbers don't fit odd lengths and distances: then whole rows are kept, in place or in memory.
   bool whole_rows;
-  int64_t row, plane; // distances in real numbers
-  dfti_node *last_lines;
+  int64_t row, plane;    // distances in real numbers, where the work is done
+  dfti_node *last_lines; // column h along the third dimension, in memory
+  int64_t copied;        // columns of a plane that are copied to the output first
+  dfti_node *others;     // and what transforms the others on their way there
 };
 
 static int32_t run(dfti_node *inner, bool forward, const void *from, void *to) {
   return (forward ? inner->compute_forward : inner->compute_backward)(
       inner, const_cast<void *>(from), inner->placement == DFT_IN_PLACE ? nullptr : to, nullptr, nullptr, nullptr);
+}
+
+// Two real signals side by side are one of complex numbers. Its spectrum takes the place of column 0.
+template <class T> static void join_columns(T *first, int64_t row, const T *last, int64_t last_row, int64_t n) {
+  for (int64_t j = 0; 2 * j <= n; ++j) {
+    T *const x = first + row * j;
+    const T *const y = last + last_row * j;
+    const bool real = j == 0 || 2 * j == n;
+    const T a = load<T>(x), b = real ? 0 : load<T>(x + 1), c = load<T>(y), d = real ? 0 : load<T>(y + 1);
+    store(x, a - d);
+    store(x + 1, b + c);
+    if (real) continue;
+    store(first + row * (n - j), a + d);
+    store(first + row * (n - j) + 1, c - b);
+  }
 }
 
 // One transform on so many threads.
@@ -71,7 +88,7 @@ template <class T> struct real_transform {
 
   int32_t backward(const T *x, T *y) const {
     const dfti_dim *const dim = node->idims.entries;
-    const int64_t h = node->length / 2;
+    const int64_t n = node->length, h = n / 2;
     const bool in_place = node->placement == DFT_IN_PLACE;
     work<T> memory;
     T *to = y, *waiting = nullptr;
@@ -95,10 +112,19 @@ template <class T> struct real_transform {
     }
     return each_plane([&](int64_t i) {
       T *const plane = to + plan.plane * i;
-      const T *const from = n3 > 1 ? plane : x, *const last = waiting ? waiting + 2 * n2 * i : from + 2 * h;
-      int32_t status = run(plan.first, false, from, plane); // before column h is written beside it
-      if (!status && plan.last) status = run(plan.last, false, last, plane + (plan.whole_rows ? 2 * h : 1));
-      if (!status) status = run(plan.backward[1], false, from + 2, plane + 2);
+      if (plan.whole_rows) {
+        complete_columns(plane, plan.row, n, n2);
+      } else {
+        const int64_t from = 2 * dim[1].input_stride;
+        for (int64_t j = 0; j < n2 && plan.copied; ++j)
+          std::memcpy(plane + plan.row * j, x + from * j, 2 * plan.copied * sizeof(T));
+        if (waiting)
+          join_columns(plane, plan.row, waiting + 2 * n2 * i, 2, n2);
+        else
+          join_columns(plane, plan.row, x + plan.plane * i + 2 * h, from, n2);
+      }
+      int32_t status = run(plan.backward[1], false, plane, plane);
+      if (!status && plan.others) status = run(plan.others, false, x + 2 * plan.copied, plane + 2 * plan.copied);
       return status ? status : run(plan.backward[0], false, plane, n3 > 1 ? y + dim[2].output_stride * i : y);
     });
   }
@@ -212,7 +238,7 @@ template <class T> static int32_t make_backward(dfti_node *node, real_planes *pl
   const int64_t n = dim[0].length, h = n / 2, n2 = dim[1].length;
   const bool cube = node->internal_rank == 3, in_place = node->placement == DFT_IN_PLACE, even = n % 2 == 0;
   const int64_t out_plane = cube ? dim[2].output_stride : 0;
-  plan->whole_rows = in_place || !even || dim[1].output_stride % 2 || out_plane % 2;
+  plan->whole_rows = !even || dim[1].output_stride % 2 || out_plane % 2;
   const bool apart = plan->whole_rows && !in_place;
   plan->row = apart ? 2 * (h + 1) : dim[1].output_stride;
   plan->plane = apart ? plan->row * n2 : out_plane;
@@ -226,12 +252,12 @@ template <class T> static int32_t make_backward(dfti_node *node, real_planes *pl
          {.length = dim[2].length,
           .input_stride = dim[2].input_stride,
           .output_stride = plan->plane / 2,
-          .transforms = plan->whole_rows ? h + 1 : h,
+          .transforms = plan->whole_rows || in_place ? h + 1 : h,
           .input_distance = 1,
           .output_distance = 1,
           .placement = node->placement,
           .backward_scale = node->backward_scale});
-    if (!plan->whole_rows)
+    if (!plan->whole_rows && !in_place)
       make(&plan->last_lines, DFT_COMPLEX,
            {.length = dim[2].length,
             .input_stride = n2,
@@ -242,23 +268,22 @@ template <class T> static int32_t make_backward(dfti_node *node, real_planes *pl
             .backward_scale = node->backward_scale,
             .thread_limit = int32_t(plan->threads)});
   }
-  // Columns go from the input to where the work is done, or stay there.
-  const int64_t from = cube ? plan->row / 2 : dim[1].input_stride;
-  inner_settings column = {.length = n2,
-                           .input_stride = from,
-                           .output_stride = plan->row,
-                           .placement = DFT_OUT_OF_PLACE,
-                           .backward_scale = cube ? 1 : node->backward_scale};
-  make(&plan->first, DFT_REAL, column);
-  if (cube && !plan->whole_rows) column.input_stride = 1;
-  if (even) make(&plan->last, DFT_REAL, column);
-  column.input_stride = from;
-  column.output_stride = plan->row / 2;
-  column.transforms = even ? h - 1 : h;
-  column.input_distance = column.output_distance = 1;
-  column.placement = cube ? int32_t(DFT_IN_PLACE) : node->placement;
-  column.thread_limit = threads;
-  make(&plan->backward[1], DFT_COMPLEX, column);
+  inner_settings columns = {.length = n2,
+                            .input_stride = plan->row / 2,
+                            .output_stride = plan->row / 2,
+                            .transforms = plan->whole_rows ? h + 1 : h,
+                            .input_distance = 1,
+                            .output_distance = 1,
+                            .backward_scale = cube ? 1 : node->backward_scale,
+                            .thread_limit = threads};
+  if (!cube && !in_place) columns.transforms = plan->copied = 64 / (2 * sizeof(T));
+  make(&plan->backward[1], DFT_COMPLEX, columns);
+  if (plan->copied && plan->copied < h) {
+    columns.input_stride = dim[1].input_stride;
+    columns.transforms = h - plan->copied;
+    columns.placement = DFT_OUT_OF_PLACE;
+    make(&plan->others, DFT_COMPLEX, columns);
+  }
   make(&plan->backward[0], DFT_REAL,
        {.length = n,
         .transforms = n2,
@@ -277,7 +302,7 @@ static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
       destroy_inner(&plan->forward[k]);
       destroy_inner(&plan->backward[k]);
     }
-    for (dfti_node **inner : {&plan->first, &plan->last, &plan->last_lines}) destroy_inner(inner);
+    for (dfti_node **inner : {&plan->last_lines, &plan->others}) destroy_inner(inner);
     release(plan);
   }
   node->plan = nullptr;

@@ -8,6 +8,7 @@
 #include "dft/node.h"
 #include "dft/share.h"
 #include "dft/small/columns.h"
+#include "dft/spectrum.h"
 #include "simd/reg.h"
 
 namespace zelk::dft {
@@ -27,19 +28,6 @@ template <class T> static void row_forward(kpx_small_c<T> *row, int64_t n, const
 template <class T> static void row_backward(kpx_small_c<T> *row, int64_t n, T *in, T *out) {
   store(in + 1, load<T>(n % 2 ? in : in + n));
   row(in + n % 2, out, T(1));
-}
-
-// Before the second dimension goes back, columns 0 and n/2 are those of real signals. Only half of them is given.
-template <class T> static void complete_columns(T *plane, int64_t stride, int64_t n) {
-  for (int64_t column = 0; column <= n / 2; column += n % 2 ? n : std::max<int64_t>(n / 2, 1)) {
-    T *const x = plane + 2 * column;
-    store(x + 1, T(0));
-    if (n % 2 == 0) store(x + stride * n + 1, T(0));
-    for (int64_t j = n / 2 + 1; j < n; ++j) {
-      store(x + 2 * stride * j, load<T>(x + 2 * stride * (n - j)));
-      store(x + 2 * stride * j + 1, -load<T>(x + 2 * stride * (n - j) + 1));
-    }
-  }
 }
 
 // Strides of the second and third dimension, of which a square has none.
@@ -78,7 +66,7 @@ static void backward(int64_t n, const T *in, strides from, T *work, strides at, 
   }
   for (int64_t i = 0; i < planes; ++i) {
     T *const plane = work + 2 * at.plane * i;
-    complete_columns(plane, at.row, n);
+    complete_columns(plane, 2 * at.row, n, n);
     columns(plane, at.row, plane, at.row, half);
     for (int64_t j = 0; j < n; ++j) row_backward(row, n, plane + 2 * at.row * j, out + to.plane * i + to.row * j);
   }
