@@ -221,4 +221,79 @@ TYPED_TEST(real_planes, of_three_dimensions) {
   }
 }
 
+TYPED_TEST(real_planes, of_other_layouts_are_declined) {
+  using R = TypeParam;
+  layout odd = dense({16, 16}), strided = odd, close = dense({16, 16}, DFT_OUT_OF_PLACE, true, 1, 2);
+  odd.out = {1, 17};
+  strided.in = {2, 32};
+  close.in_distance = 1;
+  const struct {
+    const dfti_bkd *const *list;
+    layout l;
+  } cases[] = {{this->two, odd},
+               {this->two, strided},
+               {this->two, close},
+               {this->two, dense({17, 16})},
+               {this->two, dense({16, 15})},
+               {this->two, {{16, 16}, {1, 8}, {1, 16}}},
+               {this->three, dense({16, 8, 9})},
+               {this->three, dense({9, 9, 9})},
+               {this->three, {{16, 10, 9}, {1, 200, 20}, {1, 200, 20}}},
+               {this->square, dense({8, 9})},
+               {this->cube, dense({16, 16, 16}, DFT_OUT_OF_PLACE, true, 2)}};
+  for (const auto &c : cases) {
+    dfti_node *const node = describe<R>(c.l, c.list);
+    EXPECT_EQ(node->methods->prepare_commit(node), DFT_INVALID) << &c - cases;
+    EXPECT_EQ((*c.list)->uncommit(*c.list, node), DFT_FAILED);
+    node->destroy(node);
+  }
+}
+
+TYPED_TEST(real_planes, leave_nothing_behind_when_memory_is_short) {
+  using R = TypeParam;
+  const int64_t live = zelk_core_live_blocks();
+  const struct {
+    const dfti_bkd *const *list;
+    layout l;
+  } cases[] = {{this->two, dense({20, 18}, DFT_OUT_OF_PLACE, true, 2)},
+               {this->three, dense({16, 9, 10}, DFT_OUT_OF_PLACE, true, 2)},
+               {this->three, dense({17, 9, 10})}};
+  for (const auto &c : cases) {
+    std::vector<R> x(8000), y(8000);
+    int failures = 0;
+    for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
+      ASSERT_LT(failures, 400);
+      zelk_core_fail_allocation(failures);
+      if (dfti_node *const node = describe<R>(c.l, c.list)) {
+        status = node->methods->prepare_commit(node);
+        if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
+        if (!status) status = node->compute_backward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
+        node->destroy(node);
+      }
+      zelk_core_fail_allocation(-1);
+      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status;
+      ASSERT_EQ(zelk_core_live_blocks(), live) << failures;
+    }
+    EXPECT_GT(failures, 5);
+  }
+}
+
+// Whoever takes them, and on both sides of every border.
+TYPED_TEST(real_planes, of_any_lengths_go_back_by_the_whole_list) {
+  using R = TypeParam;
+  dfti_node *any = nullptr;
+  const int64_t one[] = {1, 1};
+  (sizeof(R) == 4 ? zelk_dft_avx2_dfti_create_srmd : zelk_dft_avx2_dfti_create_drmd)(&any, 2, one, nullptr);
+  const dfti_bkd *const *const list = any->bkdlist;
+  any->destroy(any);
+  const int64_t borders[] = {8, 9, 15, 16, 17, 32, 33};
+  for (int64_t n1 : borders) {
+    for (int64_t n2 : borders) {
+      check<R>(dense({n1, n2}), list);
+      if (n1 < 32 && n2 < 32) check<R>(dense({n1, n2, 9}, DFT_OUT_OF_PLACE, true, 2), list);
+      check<R>(dense({n1, n2}, DFT_IN_PLACE, false), list);
+    }
+  }
+}
+
 } // namespace zelk::test
