@@ -3,44 +3,55 @@
 
 namespace zelk {
 
+// sum - l·u
+template <class T, bool native, class E> ZELK_INLINE E subtract(E sum, E l, E u) {
+  if constexpr (!is_complex<T>) {
+    return fma(-l, u, sum);
+  } else if constexpr (native) {
+    return minus(sum, times<E>(l, u));
+  } else {
+    const E left = minus(sum, crossed<E>(l, u));
+    if constexpr (std::is_same_v<T, zelk_complex_float>) return {sum.re + crossed<E>(negated(l), u).re, left.im};
+    return left;
+  }
+}
+
+// Small squares, read and written once.
+template <class T, int bits, bool native, int n>
+static void factor_small(int64_t, int64_t, const group_matrix<T, bits> &a) {
+  using E = typename compact<T, bits>::element;
+  E x[n][n];
+  each_sum<n, n>([&](int i, int j) __attribute__((always_inline)) { x[i][j] = a(i, j); });
+#pragma GCC unroll 8
+  for (int k = 0; k + 1 < n; ++k) {
+    const E r = reciprocal_of<native>(x[k][k]);
+#pragma GCC unroll 8
+    for (int i = k + 1; i < n; ++i) x[i][k] = times<E>(x[i][k], r);
+    each_sum<n, n>([&](int i, int j) __attribute__((always_inline)) {
+      if (i <= k || j <= k) return;
+      // The first products have their factors exchanged, but for a single one.
+      if (native && n > 2 && k == 0 && !(i == n - 1 && j == 1))
+        x[i][j] = subtract<T, native>(x[i][j], x[k][j], x[i][k]);
+      else
+        x[i][j] = subtract<T, native>(x[i][j], x[i][k], x[k][j]);
+    });
+  }
+  each_sum<n, n>([&](int i, int j) __attribute__((always_inline)) {
+    if (i > 0) a.set(i, j, x[i][j]);
+  });
+}
+
 template <class T, int bits, bool native>
 static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   const group_matrix<T, bits> a = {at.base, at.row, at.column};
-  // Small squares exchange the factors of their first products, but for that of element (n - 1, 1).
-  const bool exchanges = native && is_complex<T> && m == n && n >= 3 && n <= 5;
-  const auto subtract = [](E sum, E l, E u) __attribute__((always_inline)) {
-    if constexpr (!is_complex<T>) {
-      return fma(-l, u, sum);
-    } else if constexpr (native) {
-      return minus(sum, times<E>(l, u));
-    } else {
-      const E left = minus(sum, crossed<E>(l, u));
-      if constexpr (std::is_same_v<T, zelk_complex_float>) return E{sum.re + crossed<E>(negated(l), u).re, left.im};
-      return left;
-    }
-  };
-  const auto take = [&](auto &sums, int64_t count, int64_t i, int64_t j) __attribute__((always_inline)) {
-    auto l = a.from(i, 0), u = a.from(0, j);
-    if constexpr (native && is_complex<T>) {
-      if (exchanges && count > 0) {
-        constexpr int rows = sizeof sums[0] / sizeof(E);
-        const E last = sums[0][rows - 1];
-        take_terms(sums, 1, l, u, [](E sum, E l, E u) { return minus(sum, times<E>(u, l)); });
-        if (j == 1 && i + rows == n) sums[0][rows - 1] = subtract(last, l(rows - 1, 0), u(0, 0));
-        l = l.from(0, 1);
-        u = u.from(1, 0);
-        --count;
-      }
-    }
-    take_terms(sums, count, l, u, subtract);
-  };
+  const auto take = [](E sum, E l, E u) __attribute__((always_inline)) { return subtract<T, native>(sum, l, u); };
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     if (k > 0) {
       in_pieces<abreast_sums<T>>(k, n, [&]<int width>(int64_t j) {
         E sums[width][1];
         each_sum<1, width>([&](int, int w) __attribute__((always_inline)) { sums[w][0] = a(k, j + w); });
-        take(sums, k, k, j);
+        take_terms(sums, k, a.from(k, 0), a.from(0, j), take);
         each_sum<1, width>([&](int, int w) __attribute__((always_inline)) { a.set(k, j + w, sums[w][0]); });
       });
     }
@@ -49,7 +60,7 @@ static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
     in_pieces<abreast_sums<T>>(k + 1, m, [&]<int height>(int64_t i) {
       E sums[1][height];
       each_sum<height, 1>([&](int h, int) __attribute__((always_inline)) { sums[0][h] = a(i + h, k); });
-      take(sums, k, i, k);
+      take_terms(sums, k, a.from(i, 0), a.from(0, k), take);
       each_sum<height, 1>(
           [&](int h, int) __attribute__((always_inline)) { a.set(i + h, k, times<E>(sums[0][h], r)); });
     });
@@ -63,9 +74,14 @@ static void getrfnp(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t
   if (m < 1 || n < 1) return;
   const batch<T> all = in_layout<T>(layout, m, n, a, lda);
   with_groups<T>(format, matrix_count, [&]<int bits, bool native>(int64_t groups) {
-    each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) {
-      factor<T, bits, native && is_complex<T>>(m, n, all.template at<bits>(g, lane));
-    });
+    constexpr bool own = native && is_complex<T>;
+    const auto run = m != n   ? factor<T, bits, own>
+                     : n == 2 ? factor_small<T, bits, own, 2>
+                     : n == 3 ? factor_small<T, bits, own, 3>
+                     : n == 4 ? factor_small<T, bits, own, 4>
+                     : n == 5 ? factor_small<T, bits, own, 5>
+                              : factor<T, bits, own>;
+    each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) { run(m, n, all.template at<bits>(g, lane)); });
   });
 }
 
