@@ -36,7 +36,7 @@ static __attribute__((noinline)) void add_terms(int64_t m, int64_t count, const 
                                                 bool conjugates_a, const T *beta) {
   using E = typename compact<T, bits>::element;
   const auto signs = conjugation<T, typename compact<T, bits>::V>(conjugates_a);
-  const group_matrix<T, bits> a = a_at, b = b_at, c = c_at;
+  const auto a = a_at.held(), b = b_at.held(), c = c_at.held();
   in_pieces<is_complex<T> ? 2 : 4>(0, m, [=]<int rows>(int64_t i) __attribute__((always_inline)) {
     const auto to = c.from(i, 0);
     E sums[columns][rows];

@@ -58,7 +58,8 @@ ZELK_INLINE V length(typename compact<T, bits>::element alpha, V below, Lanes re
 
 // Turns column j into a reflector and returns tau. Lanes whose column has nothing to turn keep it: their tau is 0.
 template <class T, int bits, bool native>
-static typename compact<T, bits>::element reflect(int64_t m, int64_t j, const group_matrix<T, bits> &a) {
+static typename compact<T, bits>::element reflect(int64_t m, int64_t j, const group_matrix<T, bits> &at) {
+  const auto a = at.held();
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
   const V zero{}, one = broadcast<V>(1);
@@ -102,9 +103,9 @@ static typename compact<T, bits>::element reflect(int64_t m, int64_t j, const gr
 // Applies the reflector of column j to the columns from q on.
 template <class T, int bits, bool native, int width>
 static void apply(int64_t m, int64_t n, int64_t j, int64_t q, typename compact<T, bits>::element tau,
-                  const group_matrix<T, bits> &a) {
+                  const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
-  const auto v = a.from(j + 1, j), columns = a.from(j, q);
+  const auto v = at.from(j + 1, j), columns = at.from(j, q);
   const E first = in_all_lanes<E>(number<T>(1)); // the vector's own
   const auto add = [](E sum, E v, E x) __attribute__((always_inline)) {
     if constexpr (!is_complex<T>) {

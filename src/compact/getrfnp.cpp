@@ -18,7 +18,8 @@ template <class T, bool native, class E> ZELK_INLINE E subtract(E sum, E l, E u)
 
 // Small squares, read and written once.
 template <class T, int bits, bool native, int n>
-static void factor_small(int64_t, int64_t, const group_matrix<T, bits> &a) {
+static void factor_small(int64_t, int64_t, const group_matrix<T, bits> &at) {
+  const auto a = at.held();
   using E = typename compact<T, bits>::element;
   E x[n][n];
   each_sum<n, n>([&](int i, int j) __attribute__((always_inline)) { x[i][j] = a(i, j); });
@@ -44,7 +45,7 @@ static void factor_small(int64_t, int64_t, const group_matrix<T, bits> &a) {
 template <class T, int bits, bool native>
 static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
-  const group_matrix<T, bits> a = {at.base, at.row, at.column};
+  const auto a = at.held();
   const auto take = [](E sum, E l, E u) __attribute__((always_inline)) { return subtract<T, native>(sum, l, u); };
   for (int64_t k = 0; k < std::min(m, n); ++k) {
     if (k > 0) {

@@ -8,7 +8,8 @@ constexpr int64_t small_order = 6;
 
 // X(i, j) is -r(j) times the sum of r(i)·u(i, j) and X(i, p)·u(p, j) for p between i and j; r are the reciprocals on
 // the diagonal.
-template <class T, int bits, bool native> static void invert_upper(int64_t n, const group_matrix<T, bits> &a) {
+template <class T, int bits, bool native> static void invert_upper(int64_t n, const group_matrix<T, bits> &at) {
+  const auto a = at.held();
   using E = typename compact<T, bits>::element;
   const bool small = native && n <= small_order;
   const auto add = [=](E sum, E x, E u) __attribute__((always_inline)) {
@@ -66,7 +67,8 @@ template <class T, int bits, bool native> static void invert_upper(int64_t n, co
 
 // Solves X·L = U^-1, from the last column back. `l` keeps the column of L whose place X takes.
 template <class T, int bits, bool native>
-static void multiply_by_lower(int64_t n, const group_matrix<T, bits> &a, const group_matrix<T, bits> &l) {
+static void multiply_by_lower(int64_t n, const group_matrix<T, bits> &a_at, const group_matrix<T, bits> &l_at) {
+  const auto a = a_at.held(), l = l_at.held();
   using E = typename compact<T, bits>::element;
   const bool small = native && n <= small_order;
   const auto subtract = [=](E sum, E x, E l) __attribute__((always_inline)) {

@@ -54,6 +54,8 @@ template <class T, int bits> struct group_matrix {
   }
   // The part that begins with element (i, j).
   ZELK_INLINE group_matrix from(int64_t i, int64_t j) const { return {base + i * row + j * column, row, column}; }
+  // A copy for the registers: behind a reference, the fields would be read again after every store.
+  ZELK_INLINE group_matrix held() const { return {base, row, column}; }
   ZELK_INLINE group_matrix transposed() const { return {base, column, row}; }
 };
 

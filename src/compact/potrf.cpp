@@ -92,7 +92,8 @@ template <class T, bool native, class E, class V> ZELK_INLINE E reciprocal_root(
 
 // Small triangles, read and written once.
 template <class T, int bits, bool native, int n>
-static void factor_small(int64_t, bool, const group_matrix<T, bits> &a) {
+static void factor_small(int64_t, bool, const group_matrix<T, bits> &at) {
+  const auto a = at.held();
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
   E x[n][n];
@@ -125,7 +126,7 @@ template <class T, int bits, bool native>
 static void factor(int64_t n, bool lower, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
-  const group_matrix<T, bits> x = {at.base, at.row, at.column};
+  const auto x = at.held();
   const bool exchanged = lower && n >= 6;
   for (int64_t i = 0; i < n; ++i) {
     const V d = pivot_square<T, bits, native>(real_part(x(i, i)), i, x.from(0, i)), root = square_root(d);

@@ -46,7 +46,7 @@ template <class T, int bits> struct group_pivot {
 template <class T, int bits, int width>
 static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at,
                                                   const group_matrix<T, bits> &x_at) {
-  const group_matrix<T, bits> a = a_at, x = x_at;
+  const auto a = a_at.held(), x = x_at.held();
   using E = typename compact<T, bits>::element;
   const E alpha = in_all_lanes<E>(s.alpha);
   const bool scales = !equals(s.alpha, 1);
