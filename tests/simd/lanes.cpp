@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "rounding/products.h"
+#include "rounding/steps.h"
 #include "tests/support/elements.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
@@ -24,8 +24,7 @@ template <class W, class T> void check_lanes(int64_t inc) {
       EXPECT_EQ(i, next);
       next = i + lanes<N>;
       const N others = inc == 1 ? load_lanes<N>(x.data() + i) : gather<N>(x.data() + i * inc, inc);
-      const N product = times(spread<N>(t), others), sum = load_lanes<N>(y.data() + i);
-      store_lanes(y.data() + i, sum + product);
+      store_lanes(y.data() + i, plain_step::add<N, false>(load_lanes<N>(y.data() + i), spread<N>(t), others));
     });
     EXPECT_EQ(next, n);
     std::vector<T> want(n);
