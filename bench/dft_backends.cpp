@@ -96,21 +96,34 @@ template <class R> static void add(const std::string &name, const dfti_bkd &back
   }
 }
 
-template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *real) {
-  const std::vector<shape> planes = {{{16, 16}},   {{64, 64}},     {{100, 100}},   {{256, 64}},    {{200, 200}},
-                                     {{512, 512}}, {{1000, 1000}}, {{2048, 2048}}, {{64, 64}, 100}};
-  const std::vector<shape> cubes = {{{24, 24, 24}},    {{64, 64, 64}},    {{96, 96, 64}},     {{100, 100, 100}},
+template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *real, const dfti_bkd *real_planes) {
+  const std::vector<shape> planes = {{{16, 16}},   {{32, 32}},   {{64, 64}},     {{100, 100}},   {{256, 64}},
+                                     {{200, 200}}, {{512, 512}}, {{1000, 1000}}, {{2048, 2048}}, {{64, 64}, 100}};
+  const std::vector<shape> cubes = {{{16, 16, 16}},    {{32, 32, 32}},    {{24, 24, 24}},
+                                    {{64, 64, 64}},    {{96, 96, 64}},    {{100, 100, 100}},
                                     {{128, 128, 128}}, {{200, 200, 200}}, {{24, 24, 24}, 100}};
+  add<R>("square", backends<R>::cmd_square2, DFT_COMPLEX, complex,
+         {{{3, 3}}, {{8, 8}}, {{13, 13}}, {{16, 16}}, {{32, 32}}, {{8, 8}, 1000}});
+  add<R>("cube", backends<R>::cmd_cube3, DFT_COMPLEX, complex,
+         {{{3, 3, 3}}, {{8, 8, 8}}, {{13, 13, 13}}, {{16, 16, 16}}, {{32, 32, 32}}, {{8, 8, 8}, 100}});
   add<R>("2-D", backends<R>::cmd_2d, DFT_COMPLEX, complex, planes);
   add<R>("3-D", backends<R>::cmd_3d, DFT_COMPLEX, complex, cubes);
   add<R>("4-D", backends<R>::cmd_4d, DFT_COMPLEX, complex, {{{16, 16, 16, 16}}, {{32, 32, 32, 32}}});
+  add<R>("real square", backends<R>::rmd_square2, DFT_REAL, real_planes,
+         {{{3, 3}}, {{8, 8}}, {{13, 13}}, {{16, 16}}, {{32, 32}}, {{8, 8}, 1000}});
+  add<R>("real cube", backends<R>::rmd_cube3, DFT_REAL, real_planes,
+         {{{3, 3, 3}}, {{8, 8, 8}}, {{13, 13, 13}}, {{16, 16, 16}}, {{32, 32, 32}}});
+  add<R>("real 2-D", backends<R>::rmd_2d_even, DFT_REAL, real_planes, planes);
+  add<R>("real 3-D", backends<R>::rmd_3d, DFT_REAL, real_planes, cubes);
   add<R>("short", backends<R>::r1d_small, DFT_REAL, real, {{{8}}, {{60}}, {{1000}}, {{4096}}});
   add<R>("even", backends<R>::r1d_large, DFT_REAL, real, {{{10000}}, {{65536}}, {{100000}}, {{1 << 20}}, {{4000000}}});
 }
 
 static const int registered = [] {
-  add_all<double>(&core<zelk_dft_commit_node_d_c2c_md_omp>, &core<zelk_dft_commit_node_d_r2c_1d_omp>);
-  add_all<float>(&core<zelk_dft_commit_node_s_c2c_md_omp>, &core<zelk_dft_commit_node_s_r2c_1d_omp>);
+  add_all<double>(&core<zelk_dft_commit_node_d_c2c_md_omp>, &core<zelk_dft_commit_node_d_r2c_1d_omp>,
+                  &core<zelk_dft_commit_node_d_r2c_md_omp>);
+  add_all<float>(&core<zelk_dft_commit_node_s_c2c_md_omp>, &core<zelk_dft_commit_node_s_r2c_1d_omp>,
+                 &core<zelk_dft_commit_node_s_r2c_md_omp>);
   return 0;
 }();
 
