@@ -106,4 +106,70 @@ TEST(convolutions, of_any_shape) {
   }
 }
 
+// Lines too long for one transform are cut into sections, whichever operand is the longer one.
+TEST(convolutions, of_long_lines) {
+  const struct {
+    int32_t nx, ny;
+  } cases[] = {{50000, 3}, {3, 50000}, {40000, 1}, {2, 40000}, {60000, 9000}, {20000, 20000}};
+  for (const auto &[nx, ny] : cases) {
+    for (const int32_t job : {CONV_CONVOLUTION, CONV_CORRELATION}) {
+      for_each_kind([&](auto t, auto s) {
+        using T = decltype(t);
+        using S = decltype(s);
+        const int32_t all = nx + ny - 1, step = 7, nz = (all - 1) / step + 1;
+        // Few of them are not 0, so that the definition takes a moment.
+        std::vector<T> x(nx), y(ny), whole(all), z(nz);
+        random_source random(nx);
+        for (std::vector<T> *operand : {&x, &y}) {
+          for (int i = 0; i < 200; ++i)
+            (*operand)[random.below(int64_t(operand->size()))] = number<T>(1 + i % 3, i % 2);
+        }
+        const bool convolves = job == CONV_CONVOLUTION;
+        for (int32_t i = 0; i < nx; ++i) {
+          const T factor = x[convolves ? i : nx - 1 - i];
+          if (is_zero(factor)) continue;
+          for (int32_t j = 0; j < ny; ++j) whole[i + j] = sum_of(whole[i + j], product_of(factor, y[j]));
+        }
+        const int32_t start = convolves ? 0 : 1 - nx;
+        const conv_problem problem{.convolves = convolves,
+                                   .rank = 1,
+                                   .x = {x.data(), &nx, {1}},
+                                   .y = {y.data(), &ny, {1}},
+                                   .z = {z.data(), &nz, {1}},
+                                   .start = &start,
+                                   .decimation = &step,
+                                   .short_indices = false};
+        ASSERT_EQ((conv_box_fft<T, S>(problem)), 0);
+        for (int32_t k = 0; k < nz; ++k)
+          ASSERT_TRUE(same_bits(rounded(z[k]), rounded(whole[k * step]))) << nx << " " << ny << " " << job << " " << k;
+      });
+    }
+  }
+}
+
+// Large enough for copies to be shared out.
+TEST(convolutions, of_large_arrays) {
+  for (const int32_t job : {CONV_CONVOLUTION, CONV_CORRELATION}) {
+    for_each_kind([&](auto t, auto s) {
+      using T = decltype(t);
+      using S = decltype(s);
+      description what;
+      what.job = job;
+      what.x = dense(3, {90, 80, 40, 1, 1, 1, 1});
+      what.y = dense(3, {3, 4, 2, 1, 1, 1, 1});
+      what.z = dense(3, {92, 83, 41, 1, 1, 1, 1});
+      what.x.stride = {3200, 40, 1};
+      for (int d = 0; d < 3 && job == CONV_CORRELATION; ++d) what.start[d] = 1 - what.x.size[d];
+      const std::vector<T> x = whole_numbers<T>(what.x.span()), y = whole_numbers<T>(what.y.span(), 2);
+      std::vector<T> direct(what.z.span()), transformed(what.z.span());
+      ASSERT_EQ((run<T, S>(what, x.data(), y.data(), direct.data())), 0);
+      what.mode = CONV_TRANSFORMS;
+      ASSERT_EQ((run<T, S>(what, x.data(), y.data(), transformed.data())), 0);
+      for (T &value : direct) value = rounded(value);
+      for (T &value : transformed) value = rounded(value);
+      ASSERT_TRUE(same_bits(transformed, direct));
+    });
+  }
+}
+
 } // namespace zelk::test

@@ -66,12 +66,13 @@ template <class T, class S, conv_rows how> struct plane_sums {
       return (sums[0] + sums[2]) + (sums[1] + sums[3]);
   }
   static S few_real(const plane &p) {
+    constexpr row_sum pairs = widens ? one_by_one : running;
     switch (p.length) {
     case 1:
       return widens ? add_rows<one_by_one>(p, in_turn<1>(p)) : columns<1>(p);
     case 2:
       if constexpr (dense) return columns<2>(p);
-      return add_rows < widens ? one_by_one : running > (p, in_turn<2>(p));
+      return add_rows<pairs>(p, in_turn<2>(p));
     case 3:
       if constexpr (!dense) return add_rows<rounded_pairs>(p, in_turn<3>(p));
       return add_rows<one_by_one>(p, [&](S &sum, int64_t i, bool) {
