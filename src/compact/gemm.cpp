@@ -16,7 +16,7 @@ template <class E, class T, class Matrix>
 ZELK_INLINE E start(const Matrix &c, int64_t i, int64_t j, T beta) {
   if (is_zero(beta)) return E{};
   const E x = c(i, j);
-  return equals(beta, 1) ? x : times<E>(in_all_lanes<E>(beta), x);
+  return equals(beta, 1) ? x : times<E>(spread<E>(beta), x);
 }
 
 // -0 where imaginary parts change their sign.
@@ -59,7 +59,7 @@ static void multiply(const group_product<T> &x, const group_matrix<T, bits> &a, 
   constexpr bool rounds = !is_complex<T> && bits <= 128;
   constexpr int64_t columns = is_complex<T> ? 2 : 3, most = 48, size = compact<T, bits>::numbers;
   alignas(32) real_of<T> panel[most * columns * size]; // `most` terms
-  const E alpha = in_all_lanes<E>(x.alpha);
+  const E alpha = spread<E>(x.alpha);
   const V signs_b = conjugation<T, V>(x.conjugates_b);
   const bool scales = !equals(x.alpha, 1) || x.conjugates_b;
   const int64_t k = std::max<int64_t>(x.k, 0);
@@ -105,7 +105,7 @@ template <int bits> static void multiply_each(const group_product<zelk_complex_f
   using T = zelk_complex_float;
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
-  const E alpha = in_all_lanes<E>(x.alpha);
+  const E alpha = spread<E>(x.alpha);
   const V signs_a = conjugation<T, V>(x.conjugates_a), signs_b = conjugation<T, V>(x.conjugates_b);
   each_slice<T, bits>(x.groups, [&](int64_t g, int64_t lane) {
     const auto a = x.a.template at<bits>(g, lane), b = x.b.template at<bits>(g, lane),
@@ -129,11 +129,11 @@ template <int bits> static void multiply_each(const group_product<zelk_complex_f
 
 // The same with terms in pairs, or spread over two or four sums that meet in the end. Nothing is fused but a last term
 // without a partner.
-template <int bits> static void multiply_in_groups(const group_product<zelk_complex_float> &x, int spread) {
+template <int bits> static void multiply_in_groups(const group_product<zelk_complex_float> &x, int ways) {
   using T = zelk_complex_float;
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
-  const E alpha = in_all_lanes<E>(x.alpha);
+  const E alpha = spread<E>(x.alpha);
   const V signs_a = conjugation<T, V>(x.conjugates_a), signs_b = conjugation<T, V>(x.conjugates_b);
   each_slice<T, bits>(x.groups, [&](int64_t g, int64_t lane) {
     const auto a = x.a.template at<bits>(g, lane), b = x.b.template at<bits>(g, lane),
@@ -145,22 +145,22 @@ template <int bits> static void multiply_in_groups(const group_product<zelk_comp
         };
         E sum = start<E>(c, i, j, x.beta);
         int64_t p = 0;
-        if (spread == 1) {
+        if (ways == 1) {
           for (; p + 1 < x.k; p += 2) {
             const E first = term(p), second = term(p + 1);
             sum.re = sum.re + alpha.re * first.re + alpha.re * second.re - alpha.im * (first.im + second.im);
             sum.im = sum.im + alpha.im * first.re + alpha.re * first.im + alpha.im * second.re + alpha.re * second.im;
           }
           if (p < x.k) sum = plain_step::add<E, false>(sum, alpha, term(p));
-        } else if (x.k >= spread) {
+        } else if (x.k >= ways) {
           E sums[4] = {};
-          for (; p < x.k / spread * spread; ++p) {
-            E &one = sums[p % spread];
+          for (; p < x.k / ways * ways; ++p) {
+            E &one = sums[p % ways];
             one = plain_step::add<E, true>(one, alpha, term(p));
           }
-          sum = sum + (spread == 2 ? sums[0] + sums[1] : (sums[0] + sums[2]) + (sums[1] + sums[3]));
+          sum = sum + (ways == 2 ? sums[0] + sums[1] : (sums[0] + sums[2]) + (sums[1] + sums[3]));
         }
-        for (; spread > 1 && p < x.k; ++p) sum = plain_step::add<E, true>(sum, alpha, term(p));
+        for (; ways > 1 && p < x.k; ++p) sum = plain_step::add<E, true>(sum, alpha, term(p));
         c.set(i, j, sum);
       }
     }

@@ -106,7 +106,7 @@ static void apply(int64_t m, int64_t n, int64_t j, int64_t q, typename compact<T
                   const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   const auto v = at.from(j + 1, j), columns = at.from(j, q);
-  const E first = in_all_lanes<E>(number<T>(1)); // the vector's own
+  const E first = spread<E>(number<T>(1)); // the vector's own
   const auto add = [](E sum, E v, E x) __attribute__((always_inline)) {
     if constexpr (!is_complex<T>) {
       return fma(v, x, sum);

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "rounding/products.h"
-#include "simd/split.h"
+#include "simd/lanes.h"
 #include "zelk_avx2/compact.h"
 
 namespace zelk {
@@ -13,8 +13,9 @@ namespace zelk {
 template <class T, int bits> struct compact {
   using R = real_of<T>;
   static constexpr int width = bits ? bits / 8 / sizeof(R) : 1; // matrices
-  using V = reg<R, std::min(width, full_lanes<R>)>;
-  using element = std::conditional_t<is_complex<T>, split<V>, V>;
+  static constexpr int lanes = std::min(width, full_lanes<R>); // of a register
+  using V = reg<R, lanes>;
+  using element = reg<lane_number<T>, lanes>;
   static constexpr int numbers = width * parts<T>; // of an element in all lanes
 };
 
@@ -75,16 +76,8 @@ template <class T> struct batch {
 template <class T, int bits, class Work> ZELK_INLINE void each_slice(int64_t groups, const Work &work) {
   using shape = compact<T, bits>;
   for (int64_t g = 0; g < groups; ++g) {
-    for (int64_t lane = 0; lane < shape::width; lane += lanes<typename shape::V>) work(g, lane);
+    for (int64_t lane = 0; lane < shape::width; lane += shape::lanes) work(g, lane);
   }
-}
-
-// The same element in all lanes.
-template <class E, class T> ZELK_INLINE E in_all_lanes(T x) {
-  if constexpr (is_complex<T>)
-    return {broadcast<decltype(E::re)>(x.re), broadcast<decltype(E::re)>(x.im)};
-  else
-    return broadcast<E>(x);
 }
 
 template <class E> ZELK_INLINE E minus(E a, E b) {

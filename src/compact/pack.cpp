@@ -122,7 +122,7 @@ static void move(int32_t layout, int64_t rows, int64_t columns, T *const *matric
           continue;
         }
         for (int64_t line = 0; line < x.count; ++line) {
-          for (int lane = 0; lane < width; lane += lanes<typename shape::V>)
+          for (int lane = 0; lane < width; lane += shape::lanes)
             move_line<packs, typename shape::V>(x.length, matrices + lane, line * x.ld,
                                                 packed + line * x.ld_packed * width + lane, width);
         }

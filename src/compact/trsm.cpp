@@ -1,5 +1,6 @@
 // Triangular solves with many right-hand sides, group by group.
 #include "compact/terms.h"
+#include "rounding/steps.h"
 
 namespace zelk {
 
@@ -48,7 +49,7 @@ static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const
                                                   const group_matrix<T, bits> &x_at) {
   const auto a = a_at.held(), x = x_at.held();
   using E = typename compact<T, bits>::element;
-  const E alpha = in_all_lanes<E>(s.alpha);
+  const E alpha = spread<E>(s.alpha);
   const bool scales = !equals(s.alpha, 1);
   for (int64_t i = 0; i < s.order; ++i) {
     E sums[width][1];
@@ -56,14 +57,13 @@ static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const
       sums[j][0] = scales ? times<E>(alpha, x(i, j)) : x(i, j);
     });
     const auto subtract = [&](int64_t count, auto coefficients, auto unknowns) __attribute__((always_inline)) {
-      if constexpr (!is_complex<T>) {
-        take_terms(sums, count, coefficients, unknowns, [](E sum, E l, E r) { return fma(-l, r, sum); });
-      } else if (s.conjugates) {
-        take_terms(sums, count, coefficients, unknowns,
-                   [](E sum, E l, E r) { return sum + crossed<E>(r, negated(conjugate<E>(l))); });
+      if (is_complex<T> && s.conjugates) {
+        take_terms(sums, count, coefficients, unknowns, [](E sum, E l, E r) {
+          return crossed_step::add<E, false>(sum, r, negated(conjugate<E>(l)));
+        });
       } else {
         take_terms(sums, count, coefficients, unknowns,
-                   [](E sum, E l, E r) { return sum + crossed<E>(negated(l), r); });
+                   [](E sum, E l, E r) { return taken_whole_step::add<E, false>(sum, l, r); });
       }
     };
     if (s.last_first && i > 0) {
@@ -109,7 +109,7 @@ template <class T, int bits> static void solve(const group_solve<T> &s) {
 
 template <class T, int bits> static void scale(const group_solve<T> &s) {
   using E = typename compact<T, bits>::element;
-  const E alpha = in_all_lanes<E>(s.alpha);
+  const E alpha = spread<E>(s.alpha);
   const bool clears = is_zero(s.alpha);
   if (equals(s.alpha, 1)) return;
   each_slice<T, bits>(s.groups, [&](int64_t g, int64_t lane) {
