@@ -29,9 +29,8 @@ template <class T> struct identities {
 };
 
 // `operations` are real ones for each matrix; those of a complex matrix are four times as many.
-template <class T, class Work>
-static void measure(benchmark::State &state, const identities<T> &a, double bytes, double operations, traffic kind,
-                    const Work &work) {
+template <class T, class Work> static void measure(benchmark::State &state, const identities<T> &a, double bytes,
+                                                   double operations, traffic kind, const Work &work) {
   operations *= a.count * parts<T> * parts<T>;
   if (bytes == cached)
     race(state, operations, work, arithmetic_limit<real_of<T>>(operations));
@@ -43,8 +42,8 @@ template <class T> static void gemm(benchmark::State &state, int32_t format, dou
   const int64_t n = state.range(0);
   const identities<T> a(n, format, bytes), b = a, c(n, format, bytes);
   measure(state, a, bytes, 2.0 * n * n * n, traffic::copying, [&] {
-    functions<T>::gemm(layout, plain, plain, n, n, n, number<T>(1), a.numbers.get(), n, b.numbers.get(), n, number<T>(0),
-                       c.numbers.get(), n, format, a.count);
+    functions<T>::gemm(layout, plain, plain, n, n, n, number<T>(1), a.numbers.get(), n, b.numbers.get(), n,
+                       number<T>(0), c.numbers.get(), n, format, a.count);
   });
 }
 
@@ -61,9 +60,8 @@ template <class T> static void getrfnp(benchmark::State &state, int32_t format, 
   const int64_t n = state.range(0);
   const identities<T> a(n, format, bytes);
   int64_t info;
-  measure(state, a, bytes, 2.0 / 3 * n * n * n, traffic::updating, [&] {
-    functions<T>::getrfnp(&layout, &n, &n, a.numbers.get(), &n, &info, &format, &a.count);
-  });
+  measure(state, a, bytes, 2.0 / 3 * n * n * n, traffic::updating,
+          [&] { functions<T>::getrfnp(&layout, &n, &n, a.numbers.get(), &n, &info, &format, &a.count); });
 }
 
 template <class T> static void getrinp(benchmark::State &state, int32_t format, double bytes) {
@@ -115,16 +113,17 @@ template <class T, bool packs> static void pack(benchmark::State &state, int32_t
 
 template <class T> static void add(const char *type) {
   const std::pair<const char *, void (*)(benchmark::State &, int32_t, double)> routines[] = {
-      {"gemm", gemm<T>},       {"trsm/left", trsm<T, ZELK_COMPACT_LEFT>},
-      {"getrfnp", getrfnp<T>}, {"trsm/right", trsm<T, ZELK_COMPACT_RIGHT>},
-      {"getrinp", getrinp<T>}, {"geqrf", geqrf<T>},
-      {"potrf", potrf<T>},     {"pack", pack<T, true>},
+      {"gemm", gemm<T>},         {"trsm/left", trsm<T, ZELK_COMPACT_LEFT>},
+      {"getrfnp", getrfnp<T>},   {"trsm/right", trsm<T, ZELK_COMPACT_RIGHT>},
+      {"getrinp", getrinp<T>},   {"geqrf", geqrf<T>},
+      {"potrf", potrf<T>},       {"pack", pack<T, true>},
       {"unpack", pack<T, false>}};
   for (const auto &[name, run] : routines) {
     for (int32_t format : {181, 182, 183}) {
       for (double bytes : {cached, large}) {
         const std::string where = bytes == cached ? "/cached" : "/large";
-        auto *b = add_race(std::string(name) + "/" + type + "/" + std::to_string(format) + where, 9, run, format, bytes);
+        auto *b =
+            add_race(std::string(name) + "/" + type + "/" + std::to_string(format) + where, 9, run, format, bytes);
         for (int64_t n : {4, 8, 16}) b->Arg(n);
       }
     }

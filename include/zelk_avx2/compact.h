@@ -27,11 +27,11 @@ ZELK_BEGIN
  * an unpacked batch may overlap: they are written element by element, and the last one to write counts. Another format
  * does nothing. */
 #define ZELK_GEPACK_COMPACT_ARGS(T, R)                                                                                 \
-  (int32_t layout, int64_t rows, int64_t columns, const T *const *matrices, int64_t lda, R *packed,                    \
-   int64_t ld_packed, int32_t format, int64_t matrix_count)
+  (int32_t layout, int64_t rows, int64_t columns, const T *const *matrices, int64_t lda, R *packed, int64_t ld_packed, \
+   int32_t format, int64_t matrix_count)
 #define ZELK_GEUNPACK_COMPACT_ARGS(T, R)                                                                               \
-  (int32_t layout, int64_t rows, int64_t columns, T *const *matrices, int64_t lda, const R *packed,                    \
-   int64_t ld_packed, int32_t format, int64_t matrix_count)
+  (int32_t layout, int64_t rows, int64_t columns, T *const *matrices, int64_t lda, const R *packed, int64_t ld_packed, \
+   int32_t format, int64_t matrix_count)
 
 ZELK_EXPORT void zelk_blas_avx2_xsgepack_compact ZELK_GEPACK_COMPACT_ARGS(float, float);
 ZELK_EXPORT void zelk_blas_avx2_xdgepack_compact ZELK_GEPACK_COMPACT_ARGS(double, double);

@@ -12,18 +12,17 @@ template <class T> struct group_product {
 };
 
 // What a sum begins with: beta·C.
-template <class E, class T, class Matrix>
-ZELK_INLINE E start(const Matrix &c, int64_t i, int64_t j, T beta) {
+template <class E, class T, class Matrix> static ZELK_INLINE E start(const Matrix &c, int64_t i, int64_t j, T beta) {
   if (is_zero(beta)) return E{};
   const E x = c(i, j);
   return equals(beta, 1) ? x : times<E>(spread<E>(beta), x);
 }
 
 // -0 where imaginary parts change their sign.
-template <class T, class V> ZELK_INLINE V conjugation(bool conjugates) {
+template <class T, class V> static ZELK_INLINE V conjugation(bool conjugates) {
   return broadcast<V>(conjugates ? real_of<T>(-0.0) : real_of<T>(0));
 }
-template <class E, class V> ZELK_INLINE E conjugate_if(E x, V signs) {
+template <class E, class V> static ZELK_INLINE E conjugate_if(E x, V signs) {
   if constexpr (is_complex<E>) x.im = flip_signs(x.im, signs);
   return x;
 }
@@ -37,23 +36,24 @@ static __attribute__((noinline)) void add_terms(int64_t m, int64_t count, const 
   using E = typename compact<T, bits>::element;
   const auto signs = conjugation<T, typename compact<T, bits>::V>(conjugates_a);
   const auto a = a_at.held(), b = b_at.held(), c = c_at.held();
-  in_pieces<is_complex<T> ? 2 : 4>(0, m, [=]<int rows>(int64_t i) __attribute__((always_inline)) {
-    const auto to = c.from(i, 0);
-    E sums[columns][rows];
-    each_sum<rows, columns>([&](int i, int j) __attribute__((always_inline)) {
-      sums[j][i] = beta ? start<E>(to, i, j, *beta) : to(i, j);
-    });
-    take_terms(sums, count, a.from(i, 0), b, [=](E sum, E l, E r) __attribute__((always_inline)) {
-      return plain_step::add<E, rounded>(sum, conjugate_if(l, signs), r);
-    });
-    each_sum<rows, columns>([&](int i, int j) __attribute__((always_inline)) { to.set(i, j, sums[j][i]); });
-  });
+  in_pieces<is_complex<T> ? 2 : 4>(
+      0, m, [=]<int rows>(int64_t i) __attribute__((always_inline)) {
+        const auto to = c.from(i, 0);
+        E sums[columns][rows];
+        each_sum<rows, columns>([&](int i, int j) __attribute__((always_inline)) {
+          sums[j][i] = beta ? start<E>(to, i, j, *beta) : to(i, j);
+        });
+        take_terms(
+            sums, count, a.from(i, 0), b, [=](E sum, E l, E r) __attribute__((always_inline)) {
+              return plain_step::add<E, rounded>(sum, conjugate_if(l, signs), r);
+            });
+        each_sum<rows, columns>([&](int i, int j) __attribute__((always_inline)) { to.set(i, j, sums[j][i]); });
+      });
 }
 
 // A group's product. alpha·B joins A.
-template <class T, int bits>
-static void multiply(const group_product<T> &x, const group_matrix<T, bits> &a, const group_matrix<T, bits> &b,
-                     const group_matrix<T, bits> &c) {
+template <class T, int bits> static void multiply(const group_product<T> &x, const group_matrix<T, bits> &a,
+                                                  const group_matrix<T, bits> &b, const group_matrix<T, bits> &c) {
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
   constexpr bool rounds = !is_complex<T> && bits <= 128;
@@ -80,8 +80,7 @@ static void multiply(const group_product<T> &x, const group_matrix<T, bits> &a, 
         if (scales) {
           const group_matrix<T, bits> scaled = {panel, columns * size, size};
           for (int64_t l = 0; l < some; ++l) {
-            for (int64_t w = 0; w < width; ++w)
-              scaled.set(l, w, times<E>(alpha, conjugate_if(right(l, w), signs_b)));
+            for (int64_t w = 0; w < width; ++w) scaled.set(l, w, times<E>(alpha, conjugate_if(right(l, w), signs_b)));
           }
           right = scaled;
         }
@@ -113,15 +112,14 @@ template <int bits> static void multiply_each(const group_product<zelk_complex_f
     in_pieces<2>(0, x.n, [&]<int width>(int64_t j) {
       in_pieces<2>(0, x.m, [&]<int height>(int64_t i) {
         E sums[width][height];
-        each_sum<height, width>([&](int h, int w) __attribute__((always_inline)) {
-          sums[w][h] = start<E>(c, i + h, j + w, x.beta);
-        });
-        take_terms(sums, x.k, a.from(i, 0), b.from(0, j), [=](E sum, E l, E r) __attribute__((always_inline)) {
-          const E term = times<E>(conjugate_if(l, signs_a), conjugate_if(r, signs_b));
-          return plain_step::add<E, false>(sum, term, alpha);
-        });
-        each_sum<height, width>(
-            [&](int h, int w) __attribute__((always_inline)) { c.set(i + h, j + w, sums[w][h]); });
+        each_sum<height, width>([&](int h, int w)
+                                    __attribute__((always_inline)) { sums[w][h] = start<E>(c, i + h, j + w, x.beta); });
+        take_terms(
+            sums, x.k, a.from(i, 0), b.from(0, j), [=](E sum, E l, E r) __attribute__((always_inline)) {
+              const E term = times<E>(conjugate_if(l, signs_a), conjugate_if(r, signs_b));
+              return plain_step::add<E, false>(sum, term, alpha);
+            });
+        each_sum<height, width>([&](int h, int w) __attribute__((always_inline)) { c.set(i + h, j + w, sums[w][h]); });
       });
     });
   });
@@ -169,14 +167,14 @@ template <int bits> static void multiply_in_groups(const group_product<zelk_comp
 
 template <class T, int bits> static void multiply_all(const group_product<T> &x) {
   each_slice<T, bits>(x.groups, [&](int64_t g, int64_t lane) {
-    multiply<T, bits>(x, x.a.template at<bits>(g, lane), x.b.template at<bits>(g, lane), x.c.template at<bits>(g, lane));
+    multiply<T, bits>(x, x.a.template at<bits>(g, lane), x.b.template at<bits>(g, lane),
+                      x.c.template at<bits>(g, lane));
   });
 }
 
-template <class T>
-static void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k, T alpha,
-                 const real_of<T> *a, int64_t lda, const real_of<T> *b, int64_t ldb, T beta, real_of<T> *c, int64_t ldc,
-                 int32_t format, int64_t matrix_count) {
+template <class T> static void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int64_t n, int64_t k,
+                                    T alpha, const real_of<T> *a, int64_t lda, const real_of<T> *b, int64_t ldb, T beta,
+                                    real_of<T> *c, int64_t ldc, int32_t format, int64_t matrix_count) {
   if (layout == ZELK_COMPACT_ROWS) { // the transposed product, on the same buffers
     std::swap(m, n);
     std::swap(a, b);
@@ -190,16 +188,16 @@ static void gemm(int32_t layout, int32_t transa, int32_t transb, int64_t m, int6
     return turned(code) ? stored.transposed() : stored;
   };
   group_product<T> x = {.m = m,
-                  .n = n,
-                  .k = k,
-                  .groups = 0,
-                  .alpha = alpha,
-                  .beta = beta,
-                  .a = operand(a, lda, m, k, transa),
-                  .b = operand(b, ldb, k, n, transb),
-                  .c = {c, 1, ldc, ldc * n},
-                  .conjugates_a = transa == ZELK_COMPACT_CONJUGATED,
-                  .conjugates_b = transb == ZELK_COMPACT_CONJUGATED};
+                        .n = n,
+                        .k = k,
+                        .groups = 0,
+                        .alpha = alpha,
+                        .beta = beta,
+                        .a = operand(a, lda, m, k, transa),
+                        .b = operand(b, ldb, k, n, transb),
+                        .c = {c, 1, ldc, ldc * n},
+                        .conjugates_a = transa == ZELK_COMPACT_CONJUGATED,
+                        .conjugates_b = transb == ZELK_COMPACT_CONJUGATED};
   with_format(format, [&]<int bits>() {
     x.groups = matrix_count / compact<T, bits>::width;
     if constexpr (std::is_same_v<T, zelk_complex_float>) {

@@ -24,7 +24,7 @@ static typename compact<T, bits>::V sum_of_squares(int64_t count, const group_ma
 
 // The length of (alpha, below) in lanes with a reflector; any number in the others.
 template <class T, int bits, bool native, class V, class Lanes>
-ZELK_INLINE V length(typename compact<T, bits>::element alpha, V below, Lanes reflects) {
+static ZELK_INLINE V length(typename compact<T, bits>::element alpha, V below, Lanes reflects) {
   const V one = broadcast<V>(1);
   if constexpr (native && is_complex<T>) {
     return square_root(fma(below, below, fma(alpha.re, alpha.re, alpha.im * alpha.im)));
@@ -101,9 +101,9 @@ static typename compact<T, bits>::element reflect(int64_t m, int64_t j, const gr
 }
 
 // Applies the reflector of column j to the columns from q on.
-template <class T, int bits, bool native, int width>
-static void apply(int64_t m, int64_t n, int64_t j, int64_t q, typename compact<T, bits>::element tau,
-                  const group_matrix<T, bits> &at) {
+template <class T, int bits, bool native, int width> static void apply(int64_t m, int64_t n, int64_t j, int64_t q,
+                                                                       typename compact<T, bits>::element tau,
+                                                                       const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   const auto v = at.from(j + 1, j), columns = at.from(j, q);
   const E first = spread<E>(number<T>(1)); // the vector's own
@@ -122,8 +122,8 @@ static void apply(int64_t m, int64_t n, int64_t j, int64_t q, typename compact<T
       return plain_step::add<E, false>(x, v, z);
   };
   E sums[width][1] = {};
-  each_sum<1, width>(
-      [&](int, int w) __attribute__((always_inline)) { sums[w][0] = add(sums[w][0], first, columns(0, w)); });
+  each_sum<1, width>([&](int, int w)
+                         __attribute__((always_inline)) { sums[w][0] = add(sums[w][0], first, columns(0, w)); });
   take_terms(sums, m - j - 1, v.transposed(), columns.from(1, 0), add);
   each_sum<1, width>([&](int, int w) __attribute__((always_inline)) {
     E &z = sums[w][0];
@@ -146,9 +146,9 @@ static void apply(int64_t m, int64_t n, int64_t j, int64_t q, typename compact<T
   }
 }
 
-template <class T>
-static void geqrf(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t lda, real_of<T> *tau, real_of<T> *work,
-                  int64_t lwork, int64_t *info, int32_t format, int64_t matrix_count) {
+template <class T> static void geqrf(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t lda, real_of<T> *tau,
+                                     real_of<T> *work, int64_t lwork, int64_t *info, int32_t format,
+                                     int64_t matrix_count) {
   *info = 0;
   store(work, work_size<T>(format, n));
   const int64_t steps = std::min(m, n);

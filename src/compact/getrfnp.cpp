@@ -4,7 +4,7 @@
 namespace zelk {
 
 // sum - l·u
-template <class T, bool native, class E> ZELK_INLINE E subtract(E sum, E l, E u) {
+template <class T, bool native, class E> static ZELK_INLINE E subtract(E sum, E l, E u) {
   if constexpr (!is_complex<T>) {
     return fma(-l, u, sum);
   } else if constexpr (native) {
@@ -42,8 +42,7 @@ static void factor_small(int64_t, int64_t, const group_matrix<T, bits> &at) {
   });
 }
 
-template <class T, int bits, bool native>
-static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
+template <class T, int bits, bool native> static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   const auto a = at.held();
   const auto take = [](E sum, E l, E u) __attribute__((always_inline)) { return subtract<T, native>(sum, l, u); };
@@ -62,15 +61,13 @@ static void factor(int64_t m, int64_t n, const group_matrix<T, bits> &at) {
       E sums[1][height];
       each_sum<height, 1>([&](int h, int) __attribute__((always_inline)) { sums[0][h] = a(i + h, k); });
       take_terms(sums, k, a.from(i, 0), a.from(0, k), take);
-      each_sum<height, 1>(
-          [&](int h, int) __attribute__((always_inline)) { a.set(i + h, k, times<E>(sums[0][h], r)); });
+      each_sum<height, 1>([&](int h, int) __attribute__((always_inline)) { a.set(i + h, k, times<E>(sums[0][h], r)); });
     });
   }
 }
 
-template <class T>
-static void getrfnp(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t lda, int64_t *info, int32_t format,
-                    int64_t matrix_count) {
+template <class T> static void getrfnp(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t lda, int64_t *info,
+                                       int32_t format, int64_t matrix_count) {
   *info = 0;
   if (m < 1 || n < 1) return;
   const batch<T> all = in_layout<T>(layout, m, n, a, lda);
@@ -89,9 +86,7 @@ static void getrfnp(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t
 } // namespace zelk
 
 #define GETRFNP(name, T, R)                                                                                            \
-  void name ZELK_GETRFNP_COMPACT_ARGS(R) {                                                                             \
-    zelk::getrfnp<T>(*layout, *m, *n, a, *lda, info, *format, *matrix_count);                                          \
-  }
+  void name ZELK_GETRFNP_COMPACT_ARGS(R) { zelk::getrfnp<T>(*layout, *m, *n, a, *lda, info, *format, *matrix_count); }
 GETRFNP(zelk_lapack_ps_avx2_sgetrfnp_compact_ps, float, float)
 GETRFNP(zelk_lapack_ps_avx2_dgetrfnp_compact_ps, double, double)
 GETRFNP(zelk_lapack_ps_avx2_cgetrfnp_compact_ps, zelk_complex_float, float)

@@ -96,9 +96,8 @@ static void multiply_by_lower(int64_t n, const group_matrix<T, bits> &a_at, cons
   }
 }
 
-template <class T>
-static void getrinp(int32_t layout, int64_t n, real_of<T> *a, int64_t lda, real_of<T> *work, int64_t lwork,
-                    int64_t *info, int32_t format, int64_t matrix_count) {
+template <class T> static void getrinp(int32_t layout, int64_t n, real_of<T> *a, int64_t lda, real_of<T> *work,
+                                       int64_t lwork, int64_t *info, int32_t format, int64_t matrix_count) {
   *info = 0;
   store(work, work_size<T>(format, n));
   if (lwork == -1 || n < 1) return;

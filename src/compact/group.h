@@ -13,7 +13,7 @@ namespace zelk {
 template <class T, int bits> struct compact {
   using R = real_of<T>;
   static constexpr int width = bits ? bits / 8 / sizeof(R) : 1; // matrices
-  static constexpr int lanes = std::min(width, full_lanes<R>); // of a register
+  static constexpr int lanes = std::min(width, full_lanes<R>);  // of a register
   using V = reg<R, lanes>;
   using element = reg<lane_number<T>, lanes>;
   static constexpr int numbers = width * parts<T>; // of an element in all lanes
@@ -22,10 +22,14 @@ template <class T, int bits> struct compact {
 // Calls work.operator()<bits>().
 template <class Work> inline void with_format(int32_t format, const Work &work) {
   switch (format) {
-  case ZELK_COMPACT_128: return work.template operator()<128>();
-  case ZELK_COMPACT_256: return work.template operator()<256>();
-  case ZELK_COMPACT_512: return work.template operator()<512>();
-  default: return work.template operator()<0>();
+  case ZELK_COMPACT_128:
+    return work.template operator()<128>();
+  case ZELK_COMPACT_256:
+    return work.template operator()<256>();
+  case ZELK_COMPACT_512:
+    return work.template operator()<512>();
+  default:
+    return work.template operator()<0>();
   }
 }
 

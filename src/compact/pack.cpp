@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-struct lines {
+struct lines_of_matrix {
   int64_t count, length, ld, ld_packed; // numbers, or positions of W numbers
 };
 
@@ -77,9 +77,9 @@ template <class R> static bool lines_apart(int count, R *const *matrices, int64_
 }
 
 // The last group, or one whose matrices overlap: number by number.
-template <class T, bool packs, class R>
-static void move_singly(bool by_columns, bool by_rows_first, int64_t rows, int64_t columns, int count,
-                        R *const *matrices, int64_t lda, R *packed, int64_t ld_packed, int width) {
+template <class T, bool packs, class R> static void move_singly(bool by_columns, bool by_rows_first, int64_t rows,
+                                                                int64_t columns, int count, R *const *matrices,
+                                                                int64_t lda, R *packed, int64_t ld_packed, int width) {
   const int64_t outer = by_rows_first ? rows : columns, inner = by_rows_first ? columns : rows;
   for (int64_t x = 0; x < outer; ++x) {
     for (int64_t y = 0; y < inner; ++y) {
@@ -100,17 +100,17 @@ static void move_singly(bool by_columns, bool by_rows_first, int64_t rows, int64
   }
 }
 
-template <class T, bool packs>
-static void move(int32_t layout, int64_t rows, int64_t columns, T *const *matrices_at, int64_t lda,
-                 const real_of<T> *packed_at, int64_t ld_packed, int32_t format, int64_t matrix_count) {
+template <class T, bool packs> static void move(int32_t layout, int64_t rows, int64_t columns, T *const *matrices_at,
+                                                int64_t lda, const real_of<T> *packed_at, int64_t ld_packed,
+                                                int32_t format, int64_t matrix_count) {
   using R = real_of<T>;
   if (rows < 1 || columns < 1) return;
   const bool by_columns = layout == ZELK_COMPACT_COLUMNS;
   R *const *matrices = reinterpret_cast<R *const *>(matrices_at);
   R *packed = const_cast<R *>(packed_at);
   const int64_t size = ld_packed * (by_columns ? columns : rows) * parts<T>;
-  lines x = {by_columns ? columns : rows, (by_columns ? rows : columns) * parts<T>, lda * parts<T>,
-             ld_packed * parts<T>};
+  lines_of_matrix x = {by_columns ? columns : rows, (by_columns ? rows : columns) * parts<T>, lda * parts<T>,
+                       ld_packed * parts<T>};
   if (x.length == x.ld && x.length == x.ld_packed) x = {1, x.length * x.count, 0, 0};
   with_format(format, [&]<int bits>() {
     using shape = compact<R, bits>;

@@ -5,7 +5,7 @@
 namespace zelk {
 
 // d less the square of z.
-template <class T, bool native, class V, class E> ZELK_INLINE V without_square(V d, E z) {
+template <class T, bool native, class V, class E> static ZELK_INLINE V without_square(V d, E z) {
   if constexpr (!is_complex<T>)
     return fma(-z, z, d);
   else
@@ -13,9 +13,8 @@ template <class T, bool native, class V, class E> ZELK_INLINE V without_square(V
 }
 
 // d less the squares of x(p, 0), p < count.
-template <class T, int bits, bool native>
-static typename compact<T, bits>::V pivot_square(typename compact<T, bits>::V d, int64_t count,
-                                                 const group_matrix<T, bits> &x) {
+template <class T, int bits, bool native> static typename compact<T, bits>::V
+pivot_square(typename compact<T, bits>::V d, int64_t count, const group_matrix<T, bits> &x) {
   using V = typename compact<T, bits>::V;
   using E = typename compact<T, bits>::element;
   const auto add_square = [](V sum, E z) {
@@ -54,7 +53,7 @@ static typename compact<T, bits>::V pivot_square(typename compact<T, bits>::V d,
 }
 
 // t - conj(f)·v. Natively, `exchanged` rounds the other product of the imaginary part.
-template <class T, bool native, class E> ZELK_INLINE E subtract(E t, E f, E v, bool exchanged = false) {
+template <class T, bool native, class E> static ZELK_INLINE E subtract(E t, E f, E v, bool exchanged = false) {
   if constexpr (!is_complex<T>) {
     return fma(-f, v, t);
   } else if constexpr (native) {
@@ -66,14 +65,14 @@ template <class T, bool native, class E> ZELK_INLINE E subtract(E t, E f, E v, b
   }
 }
 
-template <class E> ZELK_INLINE auto real_part(E x) {
+template <class E> static ZELK_INLINE auto real_part(E x) {
   if constexpr (is_complex<E>)
     return x.re;
   else
     return x;
 }
 
-template <class E, class V> ZELK_INLINE E diagonal_element(V root) {
+template <class E, class V> static ZELK_INLINE E diagonal_element(V root) {
   if constexpr (is_complex<E>)
     return {root, V{}};
   else
@@ -81,7 +80,7 @@ template <class E, class V> ZELK_INLINE E diagonal_element(V root) {
 }
 
 // What the other elements of a line are multiplied by: d is the root's square.
-template <class T, bool native, class E, class V> ZELK_INLINE E reciprocal_root(V d, V root) {
+template <class T, bool native, class E, class V> static ZELK_INLINE E reciprocal_root(V d, V root) {
   if constexpr (std::is_same_v<T, float> && !native) {
     const V y = broadcast<V>(1) / root; // a step of Newton's method more
     return (y * broadcast<V>(-0.5f)) * fma(d * y, y, broadcast<V>(-3));
@@ -122,8 +121,7 @@ static void factor_small(int64_t, bool, const group_matrix<T, bits> &at) {
   });
 }
 
-template <class T, int bits, bool native>
-static void factor(int64_t n, bool lower, const group_matrix<T, bits> &at) {
+template <class T, int bits, bool native> static void factor(int64_t n, bool lower, const group_matrix<T, bits> &at) {
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
   const auto x = at.held();
@@ -146,18 +144,16 @@ static void factor(int64_t n, bool lower, const group_matrix<T, bits> &at) {
           count = i % 2;
         }
       }
-      take_terms(sums, count, f, v, [=](E sum, E f, E v) __attribute__((always_inline)) {
-        return subtract<T, native>(sum, f, v, exchanged);
-      });
-      each_sum<1, width>(
-          [&](int, int w) __attribute__((always_inline)) { x.set(i, j + w, times<E>(sums[w][0], r)); });
+      take_terms(
+          sums, count, f,
+          v, [=](E sum, E f, E v) __attribute__((always_inline)) { return subtract<T, native>(sum, f, v, exchanged); });
+      each_sum<1, width>([&](int, int w) __attribute__((always_inline)) { x.set(i, j + w, times<E>(sums[w][0], r)); });
     });
   }
 }
 
-template <class T>
-static void potrf(int32_t layout, int32_t uplo, int64_t n, real_of<T> *a, int64_t lda, int64_t *info, int32_t format,
-                  int64_t matrix_count) {
+template <class T> static void potrf(int32_t layout, int32_t uplo, int64_t n, real_of<T> *a, int64_t lda, int64_t *info,
+                                     int32_t format, int64_t matrix_count) {
   *info = 0;
   if (n < 1) return;
   const bool lower = uplo != ZELK_COMPACT_UPPER;
@@ -178,9 +174,7 @@ static void potrf(int32_t layout, int32_t uplo, int64_t n, real_of<T> *a, int64_
 } // namespace zelk
 
 #define POTRF(name, T, R)                                                                                              \
-  void name ZELK_POTRF_COMPACT_ARGS(R) {                                                                               \
-    zelk::potrf<T>(*layout, *uplo, *n, a, *lda, info, *format, *matrix_count);                                         \
-  }
+  void name ZELK_POTRF_COMPACT_ARGS(R) { zelk::potrf<T>(*layout, *uplo, *n, a, *lda, info, *format, *matrix_count); }
 POTRF(zelk_lapack_ps_avx2_spotrf_compact_ps, float, float)
 POTRF(zelk_lapack_ps_avx2_dpotrf_compact_ps, double, double)
 POTRF(zelk_lapack_ps_avx2_cpotrf_compact_ps, zelk_complex_float, float)

@@ -44,9 +44,8 @@ template <class T, int bits> struct group_pivot {
 };
 
 // A function of its own, or its loops would have to share the registers for addresses.
-template <class T, int bits, int width>
-static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at,
-                                                  const group_matrix<T, bits> &x_at) {
+template <class T, int bits, int width> static __attribute__((noinline)) void
+solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at, const group_matrix<T, bits> &x_at) {
   const auto a = a_at.held(), x = x_at.held();
   using E = typename compact<T, bits>::element;
   const E alpha = spread<E>(s.alpha);
@@ -58,9 +57,8 @@ static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const
     });
     const auto subtract = [&](int64_t count, auto coefficients, auto unknowns) __attribute__((always_inline)) {
       if (is_complex<T> && s.conjugates) {
-        take_terms(sums, count, coefficients, unknowns, [](E sum, E l, E r) {
-          return crossed_step::add<E, false>(sum, r, negated(conjugate<E>(l)));
-        });
+        take_terms(sums, count, coefficients, unknowns,
+                   [](E sum, E l, E r) { return crossed_step::add<E, false>(sum, r, negated(conjugate<E>(l))); });
       } else {
         take_terms(sums, count, coefficients, unknowns,
                    [](E sum, E l, E r) { return taken_whole_step::add<E, false>(sum, l, r); });
@@ -85,9 +83,8 @@ static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, const
     }
     if (!s.unit) {
       const group_pivot<T, bits> pivot(s, a(i, i));
-      each_sum<1, width>([&](int, int j) __attribute__((always_inline)) {
-        sums[j][0] = pivot.divide(s, width == 1, sums[j][0]);
-      });
+      each_sum<1, width>([&](int, int j)
+                             __attribute__((always_inline)) { sums[j][0] = pivot.divide(s, width == 1, sums[j][0]); });
     }
     each_sum<1, width>([&](int, int j) __attribute__((always_inline)) { x.set(i, j, sums[j][0]); });
   }
@@ -102,8 +99,8 @@ template <class T, int bits> static void solve(const group_solve<T> &s) {
       a = {a.base, -a.row, -a.column};
       x.row = -x.row;
     }
-    in_pieces<is_complex<T> ? 4 : 8>(
-        0, s.sides, [&]<int width>(int64_t j) { solve_sides<T, bits, width>(s, a, x.from(0, j)); });
+    in_pieces<is_complex<T> ? 4 : 8>(0, s.sides,
+                                     [&]<int width>(int64_t j) { solve_sides<T, bits, width>(s, a, x.from(0, j)); });
   });
 }
 
@@ -120,10 +117,9 @@ template <class T, int bits> static void scale(const group_solve<T> &s) {
   });
 }
 
-template <class T>
-static void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m, int64_t n,
-                 T alpha, const real_of<T> *a, int64_t lda, real_of<T> *b, int64_t ldb, int32_t format,
-                 int64_t matrix_count) {
+template <class T> static void trsm(int32_t layout, int32_t side, int32_t uplo, int32_t transa, int32_t diag, int64_t m,
+                                    int64_t n, T alpha, const real_of<T> *a, int64_t lda, real_of<T> *b, int64_t ldb,
+                                    int32_t format, int64_t matrix_count) {
   const bool by_rows = layout == ZELK_COMPACT_ROWS; // the same buffers hold the transposed problem by columns
   if (by_rows) std::swap(m, n);
   if (m < 1 || n < 1) return;

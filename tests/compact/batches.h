@@ -33,9 +33,7 @@ template <class T> struct compact_batch {
         numbers(whole ? whole_numbers<R>(size(), seed, whole) : rough_numbers<R>(size(), seed), 1) {}
 
   size_t size() const { return groups * group_size(); }
-  int64_t group_size() const {
-    return ld * (layout == ZELK_COMPACT_COLUMNS ? columns : rows) * width * parts<T>;
-  }
+  int64_t group_size() const { return ld * (layout == ZELK_COMPACT_COLUMNS ? columns : rows) * width * parts<T>; }
   int64_t matrices() const { return groups * width; }
   // The real part of element (i, j) of matrix t.
   int64_t place(int64_t t, int64_t i, int64_t j) const {

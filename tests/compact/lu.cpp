@@ -33,8 +33,8 @@ template <class T> static void factor(compact_batch<T> &a, int64_t count) {
 
 TYPED_TEST(compact_lu, factors) {
   using T = TypeParam;
-  const int64_t shapes[][2] = {{1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}, {6, 6}, {9, 9}, {18, 18},
-                               {3, 5}, {5, 3}, {1, 4}, {4, 1}, {2, 7}, {8, 3}};
+  const int64_t shapes[][2] = {{1, 1},   {2, 2}, {3, 3}, {4, 4}, {5, 5}, {6, 6}, {9, 9},
+                               {18, 18}, {3, 5}, {5, 3}, {1, 4}, {4, 1}, {2, 7}, {8, 3}};
   for (const way &x : ways) {
     const on_processor processor(x);
     for (int32_t layout : {102, 101, 0}) {

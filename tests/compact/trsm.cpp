@@ -99,8 +99,7 @@ template <class T> struct scalar_solve {
     } else {
       const auto r = 1 / std::fma(d.im, d.im, d.re * d.re);
       const bool conjugated = transa == 113;
-      if (left && conjugated)
-        return {std::fma(d.re, b.re, -(d.im * b.im)) * r, std::fma(d.im, b.re, d.re * b.im) * r};
+      if (left && conjugated) return {std::fma(d.re, b.re, -(d.im * b.im)) * r, std::fma(d.im, b.re, d.re * b.im) * r};
       if (left) return {std::fma(d.im, b.im, d.re * b.re) * r, std::fma(d.re, b.im, -(d.im * b.re)) * r};
       const T c = {d.re * r, (conjugated ? d.im : -d.im) * r};
       return {std::fma(b.re, c.re, -(b.im * c.im)), std::fma(c.re, b.im, b.re * c.im)};
