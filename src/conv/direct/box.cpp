@@ -2,6 +2,7 @@
 // The rows that all four have are summed side by side, position after position in the higher dimensions; the others, or
 // all rows of an output that stands alone, are summed as planes, one for each position.
 #include "conv/copy.h"
+#include "conv/direct/lanes.h"
 #include "conv/direct/sums.h"
 
 namespace zelk {
@@ -202,10 +203,12 @@ template <class T, class S, conv_rows how> struct box_sums {
     w.from[d] = shift + w.begin[d];
   }
 
-  // Calls body(plane) for the window's rows at every position in the higher dimensions.
-  template <class Body> ZELK_INLINE void each_position(const conv_window &w, const Body &body) const {
-    plane p{a.at(w.begin),         b.at(w.from),         a.step[1], b.step[1], a.step[0], b.step[0],
+  plane first_plane(const conv_window &w) const {
+    return {a.at(w.begin),         b.at(w.from),         a.step[1], b.step[1], a.step[0], b.step[0],
             w.end[1] - w.begin[1], w.end[0] - w.begin[0]};
+  }
+  // Calls body(plane) for the window's rows at every position in the higher dimensions.
+  template <class Body> ZELK_INLINE void each_position(plane p, const conv_window &w, const Body &body) const {
     int64_t index[most_dimensions];
     std::copy_n(w.begin, most_dimensions, index);
     for (int d = 2;; d = 2) {
@@ -227,7 +230,8 @@ template <class T, class S, conv_rows how> struct box_sums {
     w.from[1] += begin - w.begin[1];
     w.begin[1] = begin;
     w.end[1] = end;
-    if (begin < end) each_position(w, [&](const plane &p) { sum = plus(sum, plane_sums<T, S, how>::sum(p)); });
+    if (begin >= end) return sum;
+    each_position(first_plane(w), w, [&](const plane &p) { sum = plus(sum, plane_sums<T, S, how>::sum(p)); });
     return sum;
   }
 
@@ -252,7 +256,7 @@ template <class T, class S, conv_rows how> struct box_sums {
     w.end[1] = end;
     typename terms::S sums{};
     const int64_t apart = step[1] * b.step[1];
-    each_position(w, [&](const plane &p) {
+    each_position(first_plane(w), w, [&](const plane &p) {
       for (int64_t i = 0; i < p.rows; ++i) {
         terms row{p.row_of_a(i), {}};
         for (int q = 0; q < 4; ++q) row.b[q] = {p.row_of_b(i).at + q * apart, p.b_step};
@@ -265,6 +269,41 @@ template <class T, class S, conv_rows how> struct box_sums {
     }
   }
 
+  // The same for outputs that follow each other along the first dimension, where rows of terms are whole: as many as
+  // fill two registers, of `outputs` from i on. Returns how many those were. Longer rows are faster in the other way.
+  static constexpr int64_t most_in_lanes = 32;
+  int64_t fours_in_lanes(const conv_window &w, int64_t i, int64_t k, int64_t outputs, T *to) const {
+    constexpr int some = 2 * lanes<reg<S>>;
+    conv_window each[4] = {w, w, w, w};
+    for (int q = 0; q < 4; ++q) clip(each[q], 1, k + q);
+    const int64_t begin = each[0].begin[1], end = each[3].end[1];
+    if (begin >= end) return 0;
+    conv_window joint = each[0];
+    joint.end[1] = end;
+    const bool is_inside = each[3].begin[1] == begin && each[0].end[1] == end;
+    plane first = first_plane(joint);
+    const int64_t apart = step[1] * b.step[1];
+    int64_t done = 0;
+    for (; done + some <= outputs; done += some, first.b += some) {
+      output_lanes<S, 2> sums[4] = {};
+      each_position(first, joint, [&](const plane &p) {
+        for (int64_t row = 0; row < p.rows; ++row)
+          add_to_four(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
+      });
+      for (int q = 0; q < 4; ++q) {
+        for (int l = 0; l < some && !is_inside; ++l) {
+          conv_window own = each[q];
+          clip(own, 0, i + done + l);
+          auto &some_sums = sums[q].of[l / lanes<reg<S>>];
+          const S lower = add_planes(some_sums[l % lanes<reg<S>>], own, own.begin[1], begin);
+          some_sums[l % lanes<reg<S>>] = add_planes(lower, own, end, own.end[1]);
+        }
+        put_lanes(to + (i + done) * z.step[0] + (k + q) * z.step[1], z.step[0], sums[q]);
+      }
+    }
+    return done;
+  }
+
   // Outputs of the plane at `index`.
   void run_plane(int64_t *index) const {
     conv_window w;
@@ -273,11 +312,21 @@ template <class T, class S, conv_rows how> struct box_sums {
     const auto put = [&](int64_t i, int64_t j, S value) {
       anywhere(first)[i * z.step[0] + j * z.step[1]] = as<T>(value);
     };
+    // Outputs whose rows of terms are whole.
+    const int64_t inner = std::max<int64_t>(0, -offset[0]);
+    const int64_t inner_end = std::min(z.size[0], b.size[0] - a.size[0] - offset[0] + 1);
     int64_t j = 0;
     for (; j + 4 <= z.size[1]; j += 4) {
       for (int64_t i = 0; i < z.size[0]; ++i) {
         S results[4];
         clip(w, 0, i);
+        if constexpr (!is_complex<T> && how == conv_rows::dense) {
+          if (i == inner && inner < inner_end && step[0] == 1 && a.size[0] < most_in_lanes) {
+            i += fours_in_lanes(w, i, j, inner_end - i, first);
+            if (i == z.size[0]) break;
+            clip(w, 0, i);
+          }
+        }
         four_outputs(w, j, results);
         for (int q = 0; q < 4; ++q) put(i, j + q, results[q]);
       }

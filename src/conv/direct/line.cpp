@@ -1,6 +1,7 @@
 // Direct sums in one dimension. Outputs go in fours. The terms that all four have are summed side by side; what an
 // output has before and behind them, its head and its tail, are sums of their own.
 #include "conv/copy.h"
+#include "conv/direct/lanes.h"
 #include "conv/direct/sums.h"
 
 namespace zelk {
@@ -15,6 +16,8 @@ enum class conv_place {
 };
 
 template <class T, class S, bool dense, bool convolves> struct line_sums {
+  // Windows from this length on, and very short ones, are faster with many outputs in lanes than with four.
+  static constexpr int64_t least_in_lanes = sizeof(S) == 4 ? 100 : 32;
   static constexpr conv_rows how = dense ? conv_rows::dense : conv_rows::a_at_steps;
   // Convolutions have a in a buffer of their own.
   using A = conv_row<T, S, dense || convolves>;
@@ -101,6 +104,19 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     return to_element<S>(sum_row<line_order_at_steps<T, S, convolves, false>()>(0, n, terms));
   }
 
+  // Whole windows of outputs that follow each other, as many as fill registers. Returns how many those were.
+  template <int count>
+  static int64_t in_lanes(const T *a, int64_t na, const T *b, T *to, int64_t step, int64_t outputs) {
+    constexpr int some = count * lanes<reg<S>>;
+    int64_t k = 0;
+    for (; k + some <= outputs; k += some) {
+      output_lanes<S, count> sums{};
+      add_to_lanes(sums, a, b + k, na);
+      put_lanes(to + k * step, step, sums);
+    }
+    return k;
+  }
+
   // z[k] = sum of a[m] * b[offset + step * k + m] over all m for which both exist.
   static void run(const conv_box<const T> &a, const conv_box<const T> &b, const conv_box<T> &z, int64_t offset,
                   int64_t step) {
@@ -114,8 +130,22 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     };
     const auto put = [=](int64_t k, S value) { anywhere(z.first)[k * z.step[0]] = as<T>(value); };
 
+    // Fours with whole windows.
+    const int64_t inner = (std::max<int64_t>(0, -offset) + 3) / 4 * 4;
+    const int64_t inner_end = std::min(outputs, nb - na - offset + 1) / 4 * 4;
+
     int64_t k = 0;
     for (; k + 4 <= outputs; k += 4) {
+      if constexpr (!is_complex<T> && dense) {
+        if (k == inner && inner < inner_end && step == 1 && (na < lanes<reg<S>> || na >= least_in_lanes)) {
+          const auto run_on = [&]<int count>() {
+            k += in_lanes<count>(a.first, na, b.first + offset + k, z.first + k * z.step[0], z.step[0], inner_end - k);
+          };
+          run_on.template operator()<7>();
+          run_on.template operator()<1>();
+          if (k + 4 > outputs) break;
+        }
+      }
       const int64_t begin = first_term(k), end = end_of_terms(k + 3);
       S results[4];
       if (begin >= end) {
