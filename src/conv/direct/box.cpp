@@ -17,7 +17,10 @@ template <class T, class S, conv_rows how> struct conv_plane {
 
   ZELK_INLINE A row_of_a(int64_t i) const { return {a + i * a_line, a_step}; }
   ZELK_INLINE B row_of_b(int64_t i) const { return {b + i * b_line, b_step}; }
-  ZELK_INLINE conv_term<S> term(int64_t i, int64_t j) const { return {row_of_a(i)[j], row_of_b(i)[j]}; }
+  // Term j of row i, of one output or for those that follow each other.
+  template <class N> ZELK_INLINE conv_term<N> term(int64_t i, int64_t j) const {
+    return {repeat_element<N>(a + i * a_line + j * a_step), load_outputs<N>(b + i * b_line + j * b_step)};
+  }
 };
 
 // A row of exactly this length goes on in the next one.
@@ -32,41 +35,42 @@ template <class Row> struct endless_row {
   }
 };
 
-template <class T, class S, conv_rows how> struct plane_sums {
+// Sums of planes: N is S, or the sums of many outputs.
+template <class T, class S, conv_rows how, class N> struct plane_sums {
   using plane = conv_plane<T, S, how>;
   static constexpr bool dense = how == conv_rows::dense, widens = !std::is_same_v<T, S>;
 
   // Whole rows in some order; add(sum, i, rounded) adds row i.
-  template <row_sum order, class V = S, class Add> static ZELK_INLINE V add_rows(const plane &p, const Add &add) {
+  template <row_sum order, class V = N, class Add> static ZELK_INLINE V add_rows(const plane &p, const Add &add) {
     return sum_row<order>(0, p.rows, one_at_a_time<V>(add));
+  }
+  static ZELK_INLINE conv_term<N> term(const plane &p, int64_t i, int64_t j) { return p.template term<N>(i, j); }
+  static ZELK_INLINE N add(N sum, conv_term<N> t, bool rounded = true) {
+    return rounded ? plain_step::add<N, true>(sum, t.a, t.b) : plain_step::add<N, false>(sum, t.a, t.b);
   }
 
   // ---- real elements ----
 
   // The first n terms of a row, one by one.
   template <int n> static ZELK_INLINE auto in_turn(const plane &p) {
-    return [&p](S &sum, int64_t i, bool rounded) {
-      for (int j = 0; j < n; ++j) {
-        const auto [a, b] = p.term(i, j);
-        sum = rounded ? sum + a * b : fma(a, b, sum);
-      }
+    return [&p](N &sum, int64_t i, bool rounded) {
+      for (int j = 0; j < n; ++j) sum = add(sum, term(p, i, j), rounded);
     };
   }
   // A sum for each of n columns. They meet in halves.
-  template <int n> static S columns(const plane &p) {
-    using V = reg<S, n>;
-    const V sums = add_rows<running_eights, V>(p, [&](V &sum, int64_t i, bool rounded) {
-      const V a = p.row_of_a(i).template take<V>(0), b = p.row_of_b(i).template take<V>(0);
-      sum = rounded ? sum + a * b : fma(a, b, sum);
+  template <int n> static N columns(const plane &p) {
+    using all = abreast<N, n>;
+    const all sums = add_rows<running_eights, all>(p, [&p](all &sum, int64_t i, bool rounded) {
+      unrolled<n>([&]<int j>() { sum.of[j] = add(sum.of[j], term(p, i, j), rounded); });
     });
     if constexpr (n == 1)
-      return sums;
+      return sums.of[0];
     else if constexpr (n == 2)
-      return sums[0] + sums[1];
+      return sums.of[0] + sums.of[1];
     else
-      return (sums[0] + sums[2]) + (sums[1] + sums[3]);
+      return (sums.of[0] + sums.of[2]) + (sums.of[1] + sums.of[3]);
   }
-  static S few_real(const plane &p) {
+  static N few_real(const plane &p) {
     constexpr row_sum pairs = widens ? one_by_one : running;
     switch (p.length) {
     case 1:
@@ -76,11 +80,10 @@ template <class T, class S, conv_rows how> struct plane_sums {
       return add_rows<pairs>(p, in_turn<2>(p));
     case 3:
       if constexpr (!dense) return add_rows<rounded_pairs>(p, in_turn<3>(p));
-      return add_rows<one_by_one>(p, [&](S &sum, int64_t i, bool) {
-        const auto [a0, b0] = p.term(i, 0);
-        const auto [a1, b1] = p.term(i, 1);
-        const auto [a2, b2] = p.term(i, 2);
-        sum = (sum + (a0 * b0 + a1 * b1)) + a2 * b2;
+      return add_rows<one_by_one>(p, [&p](N &sum, int64_t i, bool) {
+        const auto [a0, b0] = term(p, i, 0);
+        const auto [a1, b1] = term(p, i, 1);
+        sum = add(sum + (a0 * b0 + a1 * b1), term(p, i, 2));
       });
     default:
       if constexpr (dense || widens) return columns<4>(p);
@@ -90,12 +93,12 @@ template <class T, class S, conv_rows how> struct plane_sums {
 
   // ---- complex elements ----
 
-  static S few_complex(const plane &p) {
+  static N few_complex(const plane &p) {
     switch (p.length) {
     case 1: {
       const int64_t odd = p.rows % 2;
-      S sum = odd ? times(p.term(0, 0).b, p.term(0, 0).a) : S{};
-      for (int64_t i = odd; i < p.rows; i += 2) sum = add_pair(sum, p.term(i, 0), p.term(i + 1, 0));
+      N sum = odd ? times(term(p, 0, 0).b, term(p, 0, 0).a) : N{};
+      for (int64_t i = odd; i < p.rows; i += 2) sum = add_pair(sum, term(p, i, 0), term(p, i + 1, 0));
       return sum;
     }
     case 2:
@@ -103,11 +106,11 @@ template <class T, class S, conv_rows how> struct plane_sums {
       break;
     case 3:
       if constexpr (dense) {
-        S sum{};
+        N sum{};
         for (int64_t i = 0; i < p.rows; ++i) {
-          const auto [a0, b0] = p.term(i, 0);
-          const auto [a1, b1] = p.term(i, 1);
-          sum = add(plus(sum, plus(times(b0, a0), times(b1, a1))), p.term(i, 2));
+          const auto [a0, b0] = term(p, i, 0);
+          const auto [a1, b1] = term(p, i, 1);
+          sum = add(plus(sum, plus(times(b0, a0), times(b1, a1))), term(p, i, 2));
         }
         return sum;
       }
@@ -115,72 +118,85 @@ template <class T, class S, conv_rows how> struct plane_sums {
     case 4:
       return complex_columns<4>(p);
     }
-    S sum{};
+    N sum{};
     for (int64_t i = 0; i < p.rows; ++i) {
-      sum = p.length == 2 ? add_pair(sum, p.term(i, 0), p.term(i, 1))
-                          : add_three(sum, p.term(i, 0), p.term(i, 1), p.term(i, 2));
+      sum = p.length == 2 ? add_pair(sum, term(p, i, 0), term(p, i, 1))
+                          : add_three(sum, term(p, i, 0), term(p, i, 1), term(p, i, 2));
     }
     return sum;
   }
-  static ZELK_INLINE S add(S sum, conv_term<S> t) { return plain_step::add<S, true>(sum, t.a, t.b); }
-  static ZELK_INLINE S add_pair(S sum, conv_term<S> s, conv_term<S> t) {
+  static ZELK_INLINE N add_pair(N sum, conv_term<N> s, conv_term<N> t) {
     return widens ? add(add(sum, s), t) : add_two_terms(sum, s, t);
   }
-  static S add_three(S sum, conv_term<S> s, conv_term<S> t, conv_term<S> u) {
-    const S all = add(add(add(sum, s), t), u);
+  static N add_three(N sum, conv_term<N> s, conv_term<N> t, conv_term<N> u) {
+    const N all = add(add(add(sum, s), t), u);
     if (widens) return all;
     const auto re = fma(u.a.re, u.b.re, fma(t.a.re, t.b.re, fma(s.a.re, s.b.re, sum.re)));
     return {re + fma(-u.a.im, u.b.im, -fma(s.a.im, s.b.im, t.a.im * t.b.im)), all.im};
   }
   // Eight rows at a time, then the others from the last one back.
-  template <int n> static S complex_columns(const plane &p) {
-    S sums[n] = {};
+  template <int n> static N complex_columns(const plane &p) {
+    N sums[n] = {};
     for (int j = 0; j < n; ++j) {
       int64_t i = 0;
-      for (; i + 8 <= p.rows; i += 8) sums[j] = add_eight_terms(sums[j], [&](int r) { return p.term(i + r, j); });
-      for (int64_t r = p.rows - 1; r >= i; --r) {
-        const auto [a, b] = p.term(r, j);
-        sums[j] = plain_step::add<S, false>(sums[j], a, b);
-      }
+      for (; i + 8 <= p.rows; i += 8) sums[j] = add_eight_terms(sums[j], [&](int r) { return term(p, i + r, j); });
+      for (int64_t r = p.rows - 1; r >= i; --r) sums[j] = add(sums[j], term(p, r, j), false);
     }
     return folded(sums);
   }
   // Rows of sixty-four without gaps.
-  static S long_lanes(const plane &p) {
+  static N long_lanes(const plane &p) {
     constexpr int count = widens ? 4 : 8;
-    S sums[count] = {};
+    N sums[count] = {};
     for (int64_t i = 0; i < p.rows; ++i) {
       for (int l = 0; l < count; ++l) {
         if constexpr (widens) {
-          for (int j = l; j < 64; j += 8) sums[l] = add_two_terms(sums[l], p.term(i, j), p.term(i, j + 4));
+          for (int j = l; j < 64; j += 8) sums[l] = add_two_terms(sums[l], term(p, i, j), term(p, i, j + 4));
         } else {
-          sums[l] = add_eight_terms(sums[l], [&](int j) { return p.term(i, l + 8 * j); });
+          sums[l] = add_eight_terms(sums[l], [&](int j) { return term(p, i, l + 8 * j); });
         }
       }
     }
     return folded(sums);
   }
 
-  static S sum(const plane &p) {
-    if (p.length <= 4) {
-      if constexpr (is_complex<T>)
-        return few_complex(p);
-      else
-        return few_real(p);
-    }
-    constexpr row_sum order = row_order<T, S, how>();
-    if constexpr (dense || widens || is_complex<T>) {
-      if (p.length == endless) {
-        if constexpr (dense && std::is_same_v<T, zelk_complex_float>) return long_lanes(p);
+  // ---- rows of any length ----
+
+  template <row_sum order> static N long_rows(const plane &p) {
+    const bool is_endless = p.length == endless && (dense || widens || is_complex<T>);
+    if constexpr (!is_one_output<N>) {
+      const auto rows = [&p](int64_t begin, int64_t end, N sum) {
+        const auto terms = one_at_a_time<N>([&p, begin](N &to, int64_t j, bool rounded) {
+          to = add(to, term(p, begin + (p.length == endless ? j / endless : 0), p.length == endless ? j % endless : j),
+                   rounded);
+        });
+        return sum_row<order>(0, (end - begin) * p.length, terms, sum);
+      };
+      if (is_endless) return rows(0, p.rows, N{});
+      N sum{};
+      for (int64_t i = 0; i < p.rows; ++i) sum = rows(i, i + 1, sum);
+      return sum;
+    } else {
+      if (is_endless) {
         const endless_row<typename plane::A> a{p.row_of_a(0), p.a_line};
         const endless_row<typename plane::B> b{p.row_of_b(0), p.b_line};
         return to_element<S>(sum_row<order>(0, p.rows * endless, products_of(a, b)));
       }
+      element_register<S> sum{};
+      for (int64_t i = 0; i < p.rows; ++i)
+        sum = sum_row<order>(0, p.length, products_of(p.row_of_a(i), p.row_of_b(i)), sum);
+      return to_element<S>(sum);
     }
-    element_register<S> sum{};
-    for (int64_t i = 0; i < p.rows; ++i)
-      sum = sum_row<order>(0, p.length, products_of(p.row_of_a(i), p.row_of_b(i)), sum);
-    return to_element<S>(sum);
+  }
+
+  static N sum(const plane &p) {
+    if constexpr (is_complex<T>) {
+      if (p.length <= 4) return few_complex(p);
+      if (dense && p.length == endless && sizeof(T) == 8) return long_lanes(p);
+    } else {
+      if (p.length <= 4) return few_real(p);
+    }
+    return long_rows<row_order<T, S, how>()>(p);
   }
 };
 
@@ -209,6 +225,7 @@ template <class T, class S, conv_rows how> struct box_sums {
   }
   // Calls body(plane) for the window's rows at every position in the higher dimensions.
   template <class Body> ZELK_INLINE void each_position(plane p, const conv_window &w, const Body &body) const {
+    if (rank == 2) return body(p);
     int64_t index[most_dimensions];
     std::copy_n(w.begin, most_dimensions, index);
     for (int d = 2;; d = 2) {
@@ -225,118 +242,143 @@ template <class T, class S, conv_rows how> struct box_sums {
     }
   }
 
-  // Rows begin to end - 1 of a, added to a sum plane by plane.
-  S add_planes(S sum, conv_window w, int64_t begin, int64_t end) const {
+  // Rows begin to end - 1 of a, added to a sum plane by plane. With N for many outputs, the window is the first one's.
+  template <class N> N add_planes(N sum, const conv_window &window, int64_t begin, int64_t end) const {
+    if (begin >= end) return sum;
+    conv_window w = window;
     w.from[1] += begin - w.begin[1];
     w.begin[1] = begin;
     w.end[1] = end;
-    if (begin >= end) return sum;
-    each_position(first_plane(w), w, [&](const plane &p) { sum = plus(sum, plane_sums<T, S, how>::sum(p)); });
+    each_position(first_plane(w), w, [&](const plane &p) { sum = plus(sum, plane_sums<T, S, how, N>::sum(p)); });
     return sum;
   }
-
-  // -0 leaves the first plane as it is.
-  S one_output(const conv_window &w) const {
-    S start{};
-    if constexpr (is_complex<T>) start = {-0.0, -0.0};
+  // An output behind the last four. -0 leaves the first plane as it is.
+  template <class N> N one_output(const conv_window &w) const {
+    N start{};
+    if constexpr (is_complex<T>) {
+      const T minus_zero = {-0.0, -0.0};
+      start = repeat_element<N>(&minus_zero);
+    }
     return add_planes(start, w, w.begin[1], w.end[1]);
   }
 
-  // Outputs k to k + 3 of the second dimension.
-  void four_outputs(conv_window w, int64_t k, S (&results)[4]) const {
-    conv_window each[4] = {w, w, w, w};
-    for (int q = 0; q < 4; ++q) clip(each[q], 1, k + q);
-    const int64_t begin = each[0].begin[1], end = each[3].end[1];
-    if (begin >= end) {
-      for (int q = 0; q < 4; ++q) results[q] = add_planes({}, each[q], each[q].begin[1], each[q].end[1]);
-      return;
-    }
-    using terms = four_rows_of_terms<typename plane::A, typename plane::B>;
-    w = each[0];
-    w.end[1] = end;
-    typename terms::S sums{};
-    const int64_t apart = step[1] * b.step[1];
-    each_position(first_plane(w), w, [&](const plane &p) {
-      for (int64_t i = 0; i < p.rows; ++i) {
-        terms row{p.row_of_a(i), {}};
-        for (int q = 0; q < 4; ++q) row.b[q] = {p.row_of_b(i).at + q * apart, p.b_step};
-        sums = sum_row<joint_row_order<T, S, how>()>(0, p.length, row, sums);
-      }
-    });
-    for (int q = 0; q < 4; ++q) {
-      const S lower = add_planes(to_element<S>(sums.of[q]), each[q], each[q].begin[1], begin);
-      results[q] = add_planes(lower, each[q], end, each[q].end[1]);
-    }
+  // What four outputs have in common along the second dimension.
+  struct four_windows {
+    conv_window each[4], joint;
+    bool has_joint;
+  };
+  four_windows clip_four(const conv_window &w, int64_t k) const {
+    four_windows all{{w, w, w, w}, {}, false};
+    for (int q = 0; q < 4; ++q) clip(all.each[q], 1, k + q);
+    all.joint = all.each[0];
+    all.joint.end[1] = all.each[3].end[1];
+    all.has_joint = all.joint.begin[1] < all.joint.end[1];
+    return all;
+  }
+  // The q-th output's own rows, added to the sum of the joint ones.
+  template <class N> N add_own_rows(N sum, const four_windows &w, const conv_window &own) const {
+    if (!w.has_joint) return add_planes(N{}, own, own.begin[1], own.end[1]);
+    return add_planes(add_planes(sum, own, own.begin[1], w.joint.begin[1]), own, w.joint.end[1], own.end[1]);
   }
 
-  // The same for outputs that follow each other along the first dimension, where rows of terms are whole: as many as
-  // fill two registers, of `outputs` from i on. Returns how many those were. Longer rows are faster in the other way.
-  static constexpr int64_t most_in_lanes = 32;
-  int64_t fours_in_lanes(const conv_window &w, int64_t i, int64_t k, int64_t outputs, T *to) const {
-    constexpr int some = 2 * lanes<reg<S>>;
-    conv_window each[4] = {w, w, w, w};
-    for (int q = 0; q < 4; ++q) clip(each[q], 1, k + q);
-    const int64_t begin = each[0].begin[1], end = each[3].end[1];
-    if (begin >= end) return 0;
-    conv_window joint = each[0];
-    joint.end[1] = end;
-    const bool is_inside = each[3].begin[1] == begin && each[0].end[1] == end;
-    plane first = first_plane(joint);
+  // Outputs k to k + 3 of the second dimension.
+  void four_outputs(const conv_window &window, int64_t k, S (&results)[4]) const {
+    using terms = four_rows_of_terms<typename plane::A, typename plane::B>;
+    const four_windows w = clip_four(window, k);
     const int64_t apart = step[1] * b.step[1];
-    int64_t done = 0;
-    for (; done + some <= outputs; done += some, first.b += some) {
-      output_lanes<S, 2> sums[4] = {};
-      each_position(first, joint, [&](const plane &p) {
-        for (int64_t row = 0; row < p.rows; ++row)
-          add_to_four(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
-      });
-      for (int q = 0; q < 4; ++q) {
-        for (int l = 0; l < some && !is_inside; ++l) {
-          conv_window own = each[q];
-          clip(own, 0, i + done + l);
-          auto &some_sums = sums[q].of[l / lanes<reg<S>>];
-          const S lower = add_planes(some_sums[l % lanes<reg<S>>], own, own.begin[1], begin);
-          some_sums[l % lanes<reg<S>>] = add_planes(lower, own, end, own.end[1]);
+    typename terms::S sums{};
+    if (w.has_joint) {
+      each_position(first_plane(w.joint), w.joint, [&](const plane &p) {
+        for (int64_t i = 0; i < p.rows; ++i) {
+          terms row{p.row_of_a(i), {}};
+          for (int q = 0; q < 4; ++q) row.b[q] = {p.row_of_b(i).at + q * apart, p.b_step};
+          sums = sum_row<joint_row_order<T, S, how>()>(0, p.length, row, sums);
         }
-        put_lanes(to + (i + done) * z.step[0] + (k + q) * z.step[1], z.step[0], sums[q]);
+      });
+    }
+    for (int q = 0; q < 4; ++q) results[q] = add_own_rows(to_element<S>(sums.of[q]), w, w.each[q]);
+  }
+
+  // The same for many outputs that follow each other along the first dimension, all of them with whole rows.
+  using numbers = lane_sums<S>;
+  static constexpr int w = lane_count<S>, many = is_complex<T> ? 1 : 2;
+  bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
+    constexpr int size = many * w;
+    if (outputs < size) return false;
+    four_windows all = clip_four(window, k);
+    const plane first = first_plane(all.joint);
+    const int64_t apart = step[1] * b.step[1], from = window.from[0];
+    for (int64_t i = 0; i < outputs; i = next_tile(i, size, outputs)) {
+      abreast<numbers, many> sums[4] = {};
+      if (all.has_joint) {
+        plane start = first;
+        start.b += i;
+        each_position(
+            start, all.joint, [&](const plane &p) __attribute__((always_inline)) {
+              for (int64_t row = 0; row < p.rows; ++row)
+                add_row(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
+            });
+      }
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) {
+        conv_window &own = all.each[q];
+        const bool has_own = !all.has_joint || own.begin[1] < all.joint.begin[1] || own.end[1] > all.joint.end[1];
+#pragma GCC unroll 2
+        for (int r = 0; r < many; ++r) {
+          numbers sum = sums[q].of[r];
+          if (has_own) {
+            own.from[0] = from + i + r * w;
+            sum = add_own_rows(sum, all, own);
+          }
+          store_outputs(to + (i + r * w) * z.step[0] + q * z.step[1], z.step[0], sum);
+        }
       }
     }
-    return done;
+    return true;
+  }
+  bool outputs_in_lanes(conv_window window, int64_t outputs, T *to) const {
+    if (outputs < w) return false;
+    const int64_t from = window.from[0];
+    for (int64_t i = 0; i < outputs; i = next_tile(i, w, outputs)) {
+      window.from[0] = from + i;
+      store_outputs(to + i * z.step[0], z.step[0], one_output<numbers>(window));
+    }
+    return true;
   }
 
   // Outputs of the plane at `index`.
   void run_plane(int64_t *index) const {
-    conv_window w;
-    for (int d = 2; d < most_dimensions; ++d) clip(w, d, index[d]);
+    conv_window window;
+    for (int d = 2; d < most_dimensions; ++d) clip(window, d, index[d]);
     T *const first = z.at(index);
-    const auto put = [&](int64_t i, int64_t j, S value) {
-      anywhere(first)[i * z.step[0] + j * z.step[1]] = as<T>(value);
-    };
-    // Outputs whose rows of terms are whole.
+    // Outputs whose rows of terms are whole. Long rows are faster by themselves.
+    constexpr int64_t most_in_lanes = 32;
     const int64_t inner = std::max<int64_t>(0, -offset[0]);
-    const int64_t inner_end = std::min(z.size[0], b.size[0] - a.size[0] - offset[0] + 1);
-    int64_t j = 0;
-    for (; j + 4 <= z.size[1]; j += 4) {
+    int64_t inner_end = std::min(z.size[0], b.size[0] - a.size[0] - offset[0] + 1);
+    if (how != conv_rows::dense || step[0] != 1 || a.size[0] >= most_in_lanes) inner_end = inner;
+
+    for (int64_t j = 0; j < z.size[1];) {
+      const bool is_four = j + 4 <= z.size[1];
+      T *const line = first + j * z.step[1];
+      if (!is_four) clip(window, 1, j);
       for (int64_t i = 0; i < z.size[0]; ++i) {
-        S results[4];
-        clip(w, 0, i);
-        if constexpr (!is_complex<T> && how == conv_rows::dense) {
-          if (i == inner && inner < inner_end && step[0] == 1 && a.size[0] < most_in_lanes) {
-            i += fours_in_lanes(w, i, j, inner_end - i, first);
-            if (i == z.size[0]) break;
-            clip(w, 0, i);
+        clip(window, 0, i);
+        if constexpr (how == conv_rows::dense) {
+          T *const to = line + i * z.step[0];
+          if (i == inner &&
+              (is_four ? fours_in_lanes(window, j, inner_end - i, to) : outputs_in_lanes(window, inner_end - i, to))) {
+            i = inner_end - 1;
+            continue;
           }
         }
-        four_outputs(w, j, results);
-        for (int q = 0; q < 4; ++q) put(i, j + q, results[q]);
+        S results[4];
+        if (is_four)
+          four_outputs(window, j, results);
+        else
+          results[0] = one_output<S>(window);
+        for (int q = 0; q < (is_four ? 4 : 1); ++q) anywhere(line)[i * z.step[0] + q * z.step[1]] = as<T>(results[q]);
       }
-    }
-    for (; j < z.size[1]; ++j) {
-      clip(w, 1, j);
-      for (int64_t i = 0; i < z.size[0]; ++i) {
-        clip(w, 0, i);
-        put(i, j, one_output(w));
-      }
+      j += is_four ? 4 : 1;
     }
   }
 

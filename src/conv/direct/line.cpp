@@ -16,8 +16,8 @@ enum class conv_place {
 };
 
 template <class T, class S, bool dense, bool convolves> struct line_sums {
-  // Windows from this length on, and very short ones, are faster with many outputs in lanes than with four.
-  static constexpr int64_t least_in_lanes = sizeof(S) == 4 ? 100 : 32;
+  // Windows from this length on are summed in another way.
+  static constexpr int64_t least_of_long = 32;
   static constexpr conv_rows how = dense ? conv_rows::dense : conv_rows::a_at_steps;
   // Convolutions have a in a buffer of their own.
   using A = conv_row<T, S, dense || convolves>;
@@ -104,17 +104,32 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     return to_element<S>(sum_row<line_order_at_steps<T, S, convolves, false>()>(0, n, terms));
   }
 
-  // Whole windows of outputs that follow each other, as many as fill registers. Returns how many those were.
-  template <int count>
-  static int64_t in_lanes(const T *a, int64_t na, const T *b, T *to, int64_t step, int64_t outputs) {
-    constexpr int some = count * lanes<reg<S>>;
-    int64_t k = 0;
-    for (; k + some <= outputs; k += some) {
-      output_lanes<S, count> sums{};
-      add_to_lanes(sums, a, b + k, na);
-      put_lanes(to + k * step, step, sums);
+  // Outputs that follow each other and have whole windows, in tiles of so many registers. False if they are too few.
+  template <int many, bool is_long = false>
+  static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
+    constexpr int w = lane_count<S>, size = many * w;
+    if (outputs < size) return false;
+    for (int64_t k = 0; k < outputs; k = next_tile(k, size, outputs)) {
+      abreast<lane_sums<S>, many> sums[1] = {};
+      if constexpr (is_long)
+        add_long_row(sums[0], a, b + k, na);
+      else
+        add_row(sums, a, b + k, 0, na);
+#pragma GCC unroll 8
+      for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, sums[0].of[r]);
     }
-    return k;
+    return true;
+  }
+  static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
+    constexpr int64_t least_of_long = 32;
+    if (na >= least_of_long) {
+      if constexpr (!is_complex<T>) return in_lanes<7, true>(a, na, b, outputs, to, step);
+      return false;
+    }
+    constexpr int most = is_complex<T> ? 4 : 8;
+    if (na < lane_count<S> && in_lanes<most>(a, na, b, outputs, to, step)) return true;
+    constexpr int registers = sizeof(S) == 8 && !is_complex<T> ? 2 : 1;
+    return in_lanes<registers>(a, na, b, outputs, to, step);
   }
 
   // z[k] = sum of a[m] * b[offset + step * k + m] over all m for which both exist.
@@ -136,14 +151,11 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
 
     int64_t k = 0;
     for (; k + 4 <= outputs; k += 4) {
-      if constexpr (!is_complex<T> && dense) {
-        if (k == inner && inner < inner_end && step == 1 && (na < lanes<reg<S>> || na >= least_in_lanes)) {
-          const auto run_on = [&]<int count>() {
-            k += in_lanes<count>(a.first, na, b.first + offset + k, z.first + k * z.step[0], z.step[0], inner_end - k);
-          };
-          run_on.template operator()<7>();
-          run_on.template operator()<1>();
-          if (k + 4 > outputs) break;
+      if constexpr (dense) {
+        if (k == inner && inner < inner_end && step == 1 &&
+            in_lanes(a.first, na, b.first + offset + k, inner_end - k, z.first + k * z.step[0], z.step[0])) {
+          k = inner_end - 4;
+          continue;
         }
       }
       const int64_t begin = first_term(k), end = end_of_terms(k + 3);
