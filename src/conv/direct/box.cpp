@@ -61,10 +61,7 @@ template <class T, class S, conv_rows how> struct box_sums {
   // An output behind the last four. -0 leaves the first plane as it is.
   template <class N> N one_output(const conv_window &w) const {
     N start{};
-    if constexpr (is_complex<T>) {
-      const T minus_zero = {-0.0, -0.0};
-      start = repeat_element<N>(&minus_zero);
-    }
+    if constexpr (is_complex<T>) start = spread<N>(T{-0.0, -0.0});
     return add_planes(start, w, w.begin[1], w.end[1]);
   }
 
@@ -88,7 +85,8 @@ template <class T, class S, conv_rows how> struct box_sums {
   }
 
   // Outputs k to k + 3 of the second dimension.
-  void four_outputs(const conv_window &window, int64_t k, S (&results)[4]) const {
+  using number = lane_number<S>;
+  void four_outputs(const conv_window &window, int64_t k, number (&results)[4]) const {
     using terms = four_rows_of_terms<typename plane::A, typename plane::B>;
     const four_windows w = clip_four(window, k);
     const int64_t apart = step[1] * b.step[1];
@@ -102,12 +100,13 @@ template <class T, class S, conv_rows how> struct box_sums {
         }
       });
     }
-    for (int q = 0; q < 4; ++q) results[q] = add_own_rows(to_element<S>(sums.of[q]), w, w.each[q]);
+    for (int q = 0; q < 4; ++q)
+      results[q] = add_own_rows(plane_sums<T, S, how, number>::to_number(sums.of[q]), w, w.each[q]);
   }
 
   // The same for many outputs that follow each other along the first dimension, all of them with whole rows.
   using numbers = lane_sums<S>;
-  static constexpr int w = lane_count<S>, many = is_complex<T> ? 1 : 2;
+  static constexpr int w = lanes<numbers>, many = is_complex<T> ? 1 : 2;
   bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
     constexpr int size = many * w;
     if (outputs < size) return false;
@@ -177,12 +176,12 @@ template <class T, class S, conv_rows how> struct box_sums {
             continue;
           }
         }
-        S results[4];
+        number results[4];
         if (is_four)
           four_outputs(window, j, results);
         else
-          results[0] = one_output<S>(window);
-        for (int q = 0; q < (is_four ? 4 : 1); ++q) anywhere(line)[i * z.step[0] + q * z.step[1]] = as<T>(results[q]);
+          results[0] = one_output<number>(window);
+        for (int q = 0; q < (is_four ? 4 : 1); ++q) store_lanes(line + i * z.step[0] + q * z.step[1], results[q]);
       }
       j += is_four ? 4 : 1;
     }

@@ -5,67 +5,23 @@
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/abreast.h"
+#include "simd/lanes.h"
 #include "simd/unrolled.h"
 
 namespace zelk {
 
-// Sums of type S for `lane_count<S>` outputs. The parts of complex ones lie apart.
-template <class S> using lane_sums = std::conditional_t<is_complex<S>, split<reg<real_of<S>>>, reg<real_of<S>>>;
-template <class S> inline constexpr int lane_count = full_lanes<real_of<S>>;
-// The sum of one output, for formulas that take both.
-template <class N> inline constexpr bool is_one_output =
-    std::is_floating_point_v<N> || std::is_same_v<N, zelk_complex_float> || std::is_same_v<N, zelk_complex_double>;
+// Sums of type S, a register of them.
+template <class S> using lane_sums = reg<lane_number<S>, full_lanes<lane_number<S>>>;
 
-// Elements of T from p on, one for each output; N may be an element itself.
-template <class N, class T> ZELK_INLINE N load_outputs(const T *p) {
-  using R = real_of<T>;
-  const R *const from = reinterpret_cast<const R *>(p);
-  if constexpr (is_one_output<N>) {
-    return as<N>(load<T>(p));
-  } else if constexpr (is_complex<T>) {
-    using V = real_of<N>;
-    const V low = load_as<V>(from), high = load_as<V>(from + lanes<V>);
-    return {real_parts(low, high), imaginary_parts(low, high)};
-  } else {
-    return load_as<N>(from);
-  }
-}
-// The element at p for all outputs.
-template <class N, class T> ZELK_INLINE N repeat_element(const T *p) {
-  if constexpr (is_one_output<N>) {
-    return as<N>(load<T>(p));
-  } else if constexpr (is_complex<T>) {
-    using V = real_of<N>;
-    const T x = load<T>(p);
-    return {broadcast<V>(x.re), broadcast<V>(x.im)};
-  } else {
-    return broadcast<N>(load<T>(p));
-  }
-}
-// Outputs to places `step` apart.
+// To places `step` apart.
 template <class T, class N> ZELK_INLINE void store_outputs(T *to, int64_t step, const N &sums) {
-  using R = real_of<T>;
-  if constexpr (is_complex<T>) {
-    constexpr int w = lanes<decltype(sums.re)>;
-    using V = reg<R, w>;
-    const V low = convert<V>(alternate_low(sums.re, sums.im)), high = convert<V>(alternate_high(sums.re, sums.im));
-    if (step == 1) {
-      store(to, low);
-      store(to + w / 2, high);
-      return;
-    }
-    for (int i = 0; i < w / 2; ++i) {
-      store(to + i * step, T{low[2 * i], low[2 * i + 1]});
-      store(to + (i + w / 2) * step, T{high[2 * i], high[2 * i + 1]});
-    }
-  } else {
-    constexpr int w = lanes<N>;
-    if (step == 1) {
-      store(to, convert<reg<R, w>>(sums));
-      return;
-    }
-    for (int i = 0; i < w; ++i) store(to + i * step, T(sums[i]));
+  if (step == 1) {
+    store_lanes(to, sums);
+    return;
   }
+  T each[lanes<N>];
+  store_lanes(each, sums);
+  for (int i = 0; i < lanes<N>; ++i) store(to + i * step, each[i]);
 }
 
 // Where the tile behind that at i begins, for tiles that cover all outputs, at least as many as a tile has. The last
@@ -77,10 +33,10 @@ inline int64_t next_tile(int64_t i, int64_t size, int64_t outputs) {
 
 // Adds a[0] * b[0] to the first output, a[0] * b[1] to the second one ...
 template <class N, int many, class T> ZELK_INLINE void add_term(abreast<N, many> &sums, const T *a, const T *b) {
-  const N factor = repeat_element<N>(a);
+  const N factor = spread<N>(load<T>(a));
 #pragma GCC unroll 8
   for (int r = 0; r < many; ++r)
-    sums.of[r] = plain_step::add<N, false>(sums.of[r], factor, load_outputs<N>(b + r * lanes<N>));
+    sums.of[r] = plain_step::add<N, false>(sums.of[r], factor, load_lanes<N>(b + r * lanes<N>));
 }
 // The same for a row of n terms, in the order of by_lanes: fewer than that has lanes come one by one. `lines` rows of
 // outputs have rows of b that lie `apart`.
@@ -120,7 +76,7 @@ __attribute__((noinline)) void sum_every(V (&sums)[count], const T *a, const T *
   b += (count - 1) * w;
   const auto step = [&]<int k>() __attribute__((always_inline)) {
     window[(count - 1 + k) % count] = load_as<V>(b + k * w);
-    const V factor = repeat_element<V>(a + k * w);
+    const V factor = spread<V>(load<T>(a + k * w));
 #pragma GCC unroll 8
     for (int r = 0; r < count; ++r) sum[r] = fma(factor, window[(r + k) % count], sum[r]);
   };

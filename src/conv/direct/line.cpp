@@ -106,7 +106,7 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
   // Outputs that follow each other and have whole windows, in tiles of so many registers. False if they are too few.
   template <int many, bool is_long = false>
   static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
-    constexpr int w = lane_count<S>, size = many * w;
+    constexpr int w = lanes<lane_sums<S>>, size = many * w;
     if (outputs < size) return false;
     for (int64_t k = 0; k < outputs; k = next_tile(k, size, outputs)) {
       abreast<lane_sums<S>, many> sums[1] = {};
@@ -120,13 +120,11 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     return true;
   }
   static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
-    constexpr int64_t least_of_long = 32;
-    if (na >= least_of_long) {
-      if constexpr (!is_complex<T>) return in_lanes<7, true>(a, na, b, outputs, to, step);
-      return false;
+    if constexpr (!is_complex<T>) {
+      if (na >= 32) return in_lanes<7, true>(a, na, b, outputs, to, step);
     }
     constexpr int most = is_complex<T> ? 4 : 8;
-    if (na < lane_count<S> && in_lanes<most>(a, na, b, outputs, to, step)) return true;
+    if (na < lanes<lane_sums<S>> && in_lanes<most>(a, na, b, outputs, to, step)) return true;
     constexpr int registers = sizeof(S) == 8 && !is_complex<T> ? 2 : 1;
     return in_lanes<registers>(a, na, b, outputs, to, step);
   }

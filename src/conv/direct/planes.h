@@ -19,7 +19,7 @@ template <class T, class S, conv_rows how> struct conv_plane {
   ZELK_INLINE B row_of_b(int64_t i) const { return {b + i * b_line, b_step}; }
   // Term j of row i, of one output or for those that follow each other.
   template <class N> ZELK_INLINE conv_term<N> term(int64_t i, int64_t j) const {
-    return {repeat_element<N>(a + i * a_line + j * a_step), load_outputs<N>(b + i * b_line + j * b_step)};
+    return {spread<N>(load<T>(a + i * a_line + j * a_step)), load_lanes<N>(b + i * b_line + j * b_step)};
   }
 };
 
@@ -35,7 +35,7 @@ template <class Row> struct endless_row {
   }
 };
 
-// Sums of planes. N is S, or the sums of many outputs, whose rows are shorter than endless ones.
+// Sums of planes. N holds the sum of an output, or those of many, whose rows are shorter than endless ones.
 template <class T, class S, conv_rows how, class N> struct plane_sums {
   using plane = conv_plane<T, S, how>;
   static constexpr bool dense = how == conv_rows::dense, widens = !std::is_same_v<T, S>;
@@ -162,8 +162,14 @@ template <class T, class S, conv_rows how, class N> struct plane_sums {
 
   // ---- rows of any length ----
 
+  static ZELK_INLINE N to_number(element_register<S> sum) {
+    if constexpr (is_complex<T>)
+      return {sum[0], sum[1]};
+    else
+      return sum;
+  }
   template <row_sum order> static N long_rows(const plane &p) {
-    if constexpr (!is_one_output<N>) {
+    if constexpr (lanes < N >> 1) {
       N sum{};
       for (int64_t i = 0; i < p.rows; ++i) {
         const auto terms =
@@ -174,25 +180,25 @@ template <class T, class S, conv_rows how, class N> struct plane_sums {
     } else if (p.length == endless && (dense || widens || is_complex<T>)) {
       const endless_row<typename plane::A> a{p.row_of_a(0), p.a_line};
       const endless_row<typename plane::B> b{p.row_of_b(0), p.b_line};
-      return to_element<S>(sum_row<order>(0, p.rows * endless, products_of(a, b)));
+      return to_number(sum_row<order>(0, p.rows * endless, products_of(a, b)));
     } else {
       element_register<S> sum{};
       for (int64_t i = 0; i < p.rows; ++i)
         sum = sum_row<order>(0, p.length, products_of(p.row_of_a(i), p.row_of_b(i)), sum);
-      return to_element<S>(sum);
+      return to_number(sum);
     }
   }
 
   static N sum(const plane &p) {
     if constexpr (is_complex<T>) {
       if (p.length <= 4) return few_complex(p);
-      if constexpr (dense && is_one_output<N> && sizeof(T) == 8) {
+      if constexpr (dense && lanes<N> == 1 && sizeof(T) == 8) {
         if (p.length == endless) return long_lanes(p);
       }
     } else {
       if (p.length <= 4) return few_real(p);
     }
-    return long_rows<row_order<T, S, how>()>(p);
+    return long_rows<conv_row_order<T, S, how>()>(p);
   }
 };
 
