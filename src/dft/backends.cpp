@@ -34,10 +34,13 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {&
                                                                                &backends<T>::r1d_bluestein_one,
                                                                                nullptr};
 
-template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
-    &backends<T>::rmd_cube3, &backends<T>::rmd_square2, &backends<T>::rmd_3d, &backends<T>::rmd_2d_even,
-    // batches of small planes
-    &general<core_commit>, nullptr};
+template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {&backends<T>::rmd_cube3,
+                                                                               &backends<T>::rmd_square2,
+                                                                               &backends<T>::rmd_3d,
+                                                                               &backends<T>::rmd_2d_even,
+                                                                               &backends<T>::rmd_batched2,
+                                                                               &general<core_commit>,
+                                                                               nullptr};
 
 } // namespace zelk::dft
 
