@@ -124,15 +124,7 @@ template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *
   add<R>("lanes", backends<R>::r1d_batched, DFT_REAL, real,
          {{{8}, 1000, true}, {{32}, 16, true}, {{60}, 80, true}, {{64}, 1024, true}, {{512}, 1000, true}});
   add<R>("planes in lanes", backends<R>::rmd_batched2, DFT_REAL, real_planes,
-         {{{8, 8}, 1000, true},
-          {{16, 15}, 80, true},
-          {{16, 4}, 80, true},
-          {{16, 1}, 80, true},
-          {{16, 17}, 80, true},
-          {{34, 16}, 80, true},
-          {{34, 17}, 80, true},
-          {{64, 64}, 16, true},
-          {{64, 64}, 1024, true}});
+         {{{8, 8}, 1000, true}, {{16, 17}, 80, true}, {{64, 64}, 16, true}, {{64, 64}, 1024, true}});
   add<R>("even", backends<R>::r1d_large, DFT_REAL, real, {{{10000}}, {{65536}}, {{100000}}, {{1 << 20}}, {{4000000}}});
 }
 
