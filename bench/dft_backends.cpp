@@ -112,6 +112,8 @@ template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *
   add<R>("cube", backends<R>::cmd_cube3, DFT_COMPLEX, complex,
          {{{3, 3, 3}}, {{8, 8, 8}}, {{13, 13, 13}}, {{16, 16, 16}}, {{32, 32, 32}}, {{8, 8, 8}, 100}});
   add<R>("2-D", backends<R>::cmd_2d, DFT_COMPLEX, complex, planes);
+  if (sizeof(R) == 4)
+    add<R>("2-D with eight", cmd_small_s, DFT_COMPLEX, complex, {{{8, 16}}, {{16, 8}}, {{8, 600}}, {{600, 8}}});
   add<R>("3-D", backends<R>::cmd_3d, DFT_COMPLEX, complex, cubes);
   add<R>("4-D", backends<R>::cmd_4d, DFT_COMPLEX, complex, {{{16, 16, 16, 16}}, {{32, 32, 32, 32}}});
   add<R>("real square", backends<R>::rmd_square2, DFT_REAL, real_planes,
