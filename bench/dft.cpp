@@ -15,14 +15,16 @@ struct shape {
   const char *name;
   std::vector<int64_t> lengths;
   int64_t transforms = 1;
-  bool real = false; // and every second element
+  int64_t stride = 1, distance = 0; // 0: one behind the other
+  bool real = false;
 };
 static const shape shapes[] = {
-    {"8 real apart", {8}, 1, true},
+    {"8 real apart", {8}, 1, 2, 0, true},
     {"60", {60}, 1},
     {"1024", {1024}, 1},
     {"1000 times 64", {64}, 1000},
     {"1000 times 1000", {1000}, 1000},
+    {"8 channels of 100000", {100000}, 8, 8, 1},
     {"65536", {65536}, 1},
     {"64 x 64", {64, 64}, 1},
     {"512 x 512", {512, 512}, 1},
@@ -46,8 +48,9 @@ template <class R> static void compute(benchmark::State &state, const shape &s, 
     (single ? zelk_dft_avx2_dfti_create_sc1d : zelk_dft_avx2_dfti_create_dc1d)(&node, total, nullptr);
   else
     (single ? zelk_dft_avx2_dfti_create_scmd : zelk_dft_avx2_dfti_create_dcmd)(&node, rank, s.lengths.data(), nullptr);
-  node->batch.entries[0] = {s.transforms, total, total, 0, 0};
-  if (s.real) node->dims.entries[0].input_stride = node->dims.entries[0].output_stride = 2;
+  const int64_t distance = s.distance ? s.distance : total;
+  node->batch.entries[0] = {s.transforms, distance, distance, 0, 0};
+  if (s.stride > 1) node->dims.entries[0].input_stride = node->dims.entries[0].output_stride = s.stride;
   node->thread_limit = threads;
   node->placement = placement;
   if (node->methods->prepare_commit(node)) state.SkipWithError("not committed");
