@@ -32,7 +32,7 @@ struct no_quotient {
 //   used       the entries that count. `all` if the rows hold nothing but the triangle
 //   diagonal   diagonal(row, own) gives what finishes the row's elements: a pivot, no_quotient ..., whose apply(x)
 //              divides. It may take entries off either end of the row
-template <bool upwards, row_sum how, class Step, part used, layout order, class T, class Diagonal> ZELK_INLINE void
+template <bool upwards, row_sum how, class Step, part used, layout order, class T, class Diagonal> static void
 substitute(int64_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides, const Diagonal &diagonal) {
   for_rows<upwards>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
