@@ -165,7 +165,7 @@ static void dots_with_rows(const mixed_product<T> &x, int64_t i, int64_t first, 
     const terms_of_columns<T, columns> terms{x.a + i * x.lda, x.b + j, x.ldb};
     T sums[columns];
     store(sums, sum_row<order>(0, x.k, terms));
-    for (int q = 0; q < columns; ++q) put_sum<false>(x.alpha, sums[q], x.beta, x.result(i, j + q));
+    for (int q = 0; q < columns; ++q) put_sum<scaling_order::s_alpha_y>(x.alpha, sums[q], x.beta, x.result(i, j + q));
   });
 }
 
