@@ -233,6 +233,13 @@ static bool add_ranges(sparse_matrix_data &m) {
   return true;
 }
 
+sparse_status add_ranges(sparse_handle &handle) {
+  for (sparse_matrix_data *m : {handle.data, handle.data_t}) {
+    if (m && m->rows_start && !add_ranges(*m)) return sparse_alloc_failed;
+  }
+  return sparse_success;
+}
+
 line_range line_share(int32_t format, const sparse_matrix_data &m, int thread, int threads) {
   const bool prepared = m.opt && m.opt->range_start;
   const int64_t parts = prepared ? int64_t(m.opt->ranges) : int64_t(lines(format, m));
@@ -253,8 +260,7 @@ sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, boo
     hint.result = form.m->opt;
     return sparse_success;
   }
-  if (!add_ranges(*handle.data) || (handle.data_t && handle.data_t->rows_start && !add_ranges(*handle.data_t)))
-    return sparse_alloc_failed;
+  if (sparse_status status = add_ranges(handle)) return status;
   hint.result = handle.data->opt;
   return sparse_success;
 }

@@ -19,6 +19,9 @@ ZELK_EXPORT int32_t zelk_blas_avx2_get_e4m3kernel_api_version(void);
 ZELK_EXPORT int32_t zelk_blas_avx2_get_e5m2kernel_api_version(void);
 ZELK_EXPORT int32_t zelk_blas_avx2_get_fkernel_api_version(void);
 ZELK_EXPORT int32_t zelk_blas_avx2_get_hkernel_api_version(void);
+/* That of all others, and of the integer products: 2. */
+ZELK_EXPORT int32_t zelk_blas_avx2_get_kernel_api_version(void);
+ZELK_EXPORT int32_t zelk_blas_avx2_get_ikernel_api_version(void);
 
 ZELK_END
 

@@ -148,9 +148,8 @@ using namespace zelk::ZELK_WIDTH;
 
 #define KERNEL(letter, T)                                                                                              \
   sparse_status ZELK_SPARSE(letter##_bsr_mv_def_ker) ZELK_SPARSE_MV_DEF_BLOCKS(index_t, , T) {                         \
-    const block_matrix<T> a{                                                                                           \
-        values,     zelk::anywhere(col_indx), zelk::anywhere(rows_start), zelk::anywhere(rows_end), base,              \
-        block_size, block_layout != 0};                                                                                \
+    const block_matrix<T> a =                                                                                          \
+        stored_blocks(values, col_indx, rows_start, rows_end, base, block_size, block_layout != 0);                    \
     return multiply_blocks<T>({start, end, a, {}, {}, alpha, beta, x, y, nullptr}, operation, descr);                  \
   }
 
