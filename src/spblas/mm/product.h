@@ -42,7 +42,7 @@ template <class T, layout order> struct mm_product : dense_sides<T, order> {
   // The same with the roundings of what is taken away again.
   template <class V> ZELK_INLINE V scaled_back(T value) const {
     const T a = is_complex<T> && conjugates ? conjugate(value) : value;
-    return times<T>(broadcast_element<V>(a), broadcast_element<V>(this->alpha));
+    return times<T>(throughout<V>(a), throughout<V>(this->alpha));
   }
 
 private:
