@@ -6,8 +6,8 @@
 
 namespace zelk {
 
-// In which order the products of alpha·s + beta·y add up. The first is rounded by itself, all others are fused. For real
-// types it only says which of the two comes last; for complex ones it is the imaginary part's order. The real part
+// In which order the products of alpha·s + beta·y add up. The first is rounded by itself, all others are fused. For
+// real types it only says which of the two comes last; for complex ones it is the imaginary part's order. The real part
 // always takes [-beta.im·y.im], -alpha.im·s.im, beta.re·y.re, alpha.re·s.re.
 enum class scaling_order {
   y_alpha_s, // [beta.im·y.re], beta.re·y.im, alpha.im·s.re, alpha.re·s.im

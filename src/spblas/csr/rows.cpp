@@ -88,7 +88,7 @@ template <member me, class T> static void row_product(index_t first, index_t las
   if (last < first) return;
   if constexpr (me.is_complex()) {
     constexpr row_sum how = find(complex_product_orders, me, wide_index);
-    if constexpr (sizeof(T) == 8) // in wide registers of double complex elements there would be two only
+    if constexpr (is_single<T>) // in wide registers of double complex elements there would be two only
       multiply_abreast<me, how>(int64_t(first) - 1, last, a, by, x, y);
     else
       multiply_in_turn<me, how>(int64_t(first) - 1, last, a, by, x, y);

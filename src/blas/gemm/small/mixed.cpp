@@ -170,7 +170,7 @@ static void dots_with_rows(const mixed_product<T> &x, int64_t i, int64_t first, 
 }
 
 template <class T> static void dots_with_rows(const mixed_product<T> &x) {
-  constexpr bool single = sizeof(T) == 8;
+  constexpr bool single = is_single<T>;
   constexpr row_sum in_blocks = single ? by_8 : by_4, in_eights = single ? rounded_one_by_one : one_by_one;
   const bool clears = is_zero(x.beta);
   const int64_t whole = clears ? x.n / 2 * 2 : x.n / 8 * 8;

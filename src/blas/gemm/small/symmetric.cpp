@@ -52,11 +52,12 @@ static T mirrored_sum(const small_symmetric<T> &x, int64_t count, const T *a, co
   if constexpr (is_complex<T>) {
     // A group of two rounds like a single column.
     const bool fuses = place.in_group && (x.hermitian || x.upper || is_zero(x.beta));
-    const auto sum = [&]<conjugated which>() {
+    const auto sum = [&]<conjugated_side which>() {
       return fuses ? complex_dot<which, by_lanes<R>>(count, a, b, 1)
                    : complex_dot<which, rounded_by_lanes<R>>(count, a, b, 1);
     };
-    return x.hermitian ? sum.template operator()<conjugated::left>() : sum.template operator()<conjugated::neither>();
+    return x.hermitian ? sum.template operator()<conjugated_side::left>()
+                       : sum.template operator()<conjugated_side::neither>();
   } else {
     const auto terms = products_of(in_a_row<T>{a}, in_a_row<T>{b});
     return place.in_group ? sum_row<by_lanes<R>>(0, count, terms) : sum_row<by_quarters<R>>(0, count, terms);
