@@ -1,5 +1,15 @@
 // The sums of several short rows at once, one a lane, so that no branch depends on the length of a single row. They are
 // what sum_row gives, bit for bit.
+//
+//   entries as they lie      a a a a a b b c c c c c c d d d
+//
+//   lane of row a   a a a a | a . . .
+//           row b   . . . . | b b . .
+//           row c   c c c c | c c . .
+//           row d   . . . . | d d d .
+//                   groups    single entries
+//
+// Groups of four or eight are added while any row has one, then the entries behind them. A dot adds -0: no sum changes.
 #pragma once
 
 #include "simd/transpose.h"
@@ -23,8 +33,10 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
 // A few rows of which each begins where the one before ends, none of them long.
 template <class T> struct row_run {
   static constexpr int width = 32 / sizeof(T), rows = 4 * width;
+  // In longer rows the entries take so much time that a branch a row doesn't count.
   static constexpr int longest = 63, mean = 5 * width;
-  // For an array with an item an entry, and what is written behind it.
+  // For an array with an item an entry. The last row may write as many items as the longest, rounded up to a register:
+  // at most 71. Behind them there is a blank group of 8.
   static constexpr int room = rows * mean + 80;
 
   int32_t at[rows], lengths[rows];
