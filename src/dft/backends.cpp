@@ -26,10 +26,13 @@ static constexpr const dfti_bkd *cmd[] = {&backends<T>::cmd_cube3, &backends<T>:
                                           &backends<T>::cmd_3d, &backends<T>::cmd_4d, &cmd_split, &split_many,
                                           &backends<T>::split_one, &general<core_commit>, nullptr};
 
-template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
-    &backends<T>::r1d_small, &backends<T>::r1d_large,
-    // batches of short ones
-    &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
+template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {&backends<T>::r1d_small,
+                                                                               &backends<T>::r1d_large,
+                                                                               &backends<T>::r1d_batched,
+                                                                               &general<core_commit>,
+                                                                               &backends<T>::r1d_bluestein,
+                                                                               &backends<T>::r1d_bluestein_one,
+                                                                               nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
     &backends<T>::rmd_cube3, &backends<T>::rmd_square2, &backends<T>::rmd_3d, &backends<T>::rmd_2d_even,

@@ -102,6 +102,26 @@ template <class T, register_type V> ZELK_INLINE V rounded_product(V x, const T &
     return x * broadcast<V>(scale);
 }
 
+// alpha·a, or alpha·conj(a): fused, or with every product rounded. Fused are the products with the real part of alpha,
+// or for a conjugate those with its imaginary part. A register may also hold the parts of its elements apart.
+template <bool conjugates = false, class T, class V> ZELK_INLINE V scaled_entry(T alpha, V a, bool fused = true) {
+  if constexpr (!is_complex<T>) {
+    return broadcast<V>(alpha) * a;
+  } else if constexpr (element_type<V>) {
+    using R = real_of<V>;
+    const V by{broadcast<R>(alpha.re), broadcast<R>(alpha.im)}, entry = conjugates ? conjugate(a) : a;
+    if (!fused) return rounded_product(entry, by);
+    return conjugates ? crossed(entry, by) : times(by, entry);
+  } else if constexpr (sizeof(V) == 8) {
+    return narrow(scaled_entry<conjugates>(alpha, widen(a), fused));
+  } else {
+    const V turned = swap_pairs(a), other = conjugates ? broadcast_pair<V>(alpha.re, -alpha.re) * a
+                                                       : broadcast_pair<V>(-alpha.im, alpha.im) * turned;
+    const V by = broadcast<V>(conjugates ? alpha.im : alpha.re), meets = conjugates ? turned : a;
+    return fused ? fma(by, meets, other) : by * meets + other;
+  }
+}
+
 // sum + a·b: real types round once, complex ones round times(a, b) first. In registers it is add_whole_product().
 template <element_type T> ZELK_INLINE T times_plus(T a, T b, T sum) {
   if constexpr (is_complex<T>)

@@ -94,37 +94,4 @@ template <bool turns_last = false, class T> void scale_all(int64_t n, T beta, T 
   for (int64_t i = straight; i < n; ++i) store(y + i, times<T>(load<T>(y + i), beta));
 }
 
-// ---- one factor ----
-
-// How a complex product with a factor is rounded.
-enum class rounding {
-  fused,   // one part of the factor meets the element as it lies, the other the element with its parts exchanged
-  by_part, // all of the factor meets the real part, then the imaginary part
-  apart    // as `fused`, but with every product rounded
-};
-
-// alpha * x, or alpha * conj(x).
-template <class T, bool conjugates = false, rounding how = rounding::fused> struct scaled {
-  T alpha;
-
-  template <class V> ZELK_INLINE V operator()(V x) const {
-    if constexpr (!is_complex<T>) {
-      return broadcast<V>(alpha) * x;
-    } else {
-      const auto re = alpha.re, im = alpha.im;
-      if constexpr (how == rounding::by_part) {
-        const V turned = conjugates ? broadcast_pair<V>(im, -re) : broadcast_pair<V>(-im, re);
-        return fma(broadcast_pair<V>(re, im), real_parts(x), turned * imaginary_parts(x));
-      } else if constexpr (!conjugates) {
-        const V second = broadcast_pair<V>(-im, im) * swap_pairs(x);
-        return how == rounding::apart ? broadcast<V>(re) * x + second : fma(broadcast<V>(re), x, second);
-      } else {
-        const V first = broadcast_pair<V>(re, -re) * x;
-        if constexpr (how == rounding::apart) return broadcast<V>(im) * swap_pairs(x) + first;
-        return fma(broadcast<V>(im), swap_pairs(x), first);
-      }
-    }
-  }
-};
-
 } // namespace zelk

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 #include <string>
 #include <vector>
 
@@ -24,11 +25,13 @@ struct box {
   double q = 0;
   std::vector<double> x_steps = {};
   bool reduced = false;
+  bool steps_of_one = false;
+  bool smooth = false;
 
   int dimensions() const { return int(n.size()); }
   bool free_steps() const { return !x_steps.empty(); }
   bool open() const { return letters.find('D') == std::string::npos; }
-  double length(int axis) const { return 1 + 0.3 * axis; }
+  double length(int axis) const { return steps_of_one ? double(n[axis]) : 1 + 0.3 * axis; }
   double step(int axis, int64_t i) const {
     return axis == 0 && free_steps() ? x_steps[i] : length(axis) / double(n[axis]);
   }
@@ -69,12 +72,13 @@ template <class T> struct example {
       for (double &g : side) g = double(T(random.rough()));
     }
     // On a grid of inner points the values at both ends of z would be means of what isn't there.
-    if (b.reduced) {
-      for (auto &side : derivatives) {
-        for (size_t i = 0; i < side.size(); ++i) side[i] = 0.25;
-      }
+    if (b.reduced || b.smooth) {
+      for (auto &side : derivatives) std::fill(side.begin(), side.end(), 0.25);
     }
-    for_points([&](point p) { value(p) = double(T(random.rough())); });
+    for_points([&](point p) {
+      auto wave = [&](int axis) { return std::cos(0.3 + 2 * std::numbers::pi * double(p[axis]) / double(b.n[axis])); };
+      value(p) = double(T(b.smooth ? wave(0) * wave(1) : random.rough()));
+    });
     for_points([&](point p) {
       point first = p;
       for (int axis = 0; axis < dims; ++axis) {
@@ -178,7 +182,7 @@ template <class T> solved<T> solve(const box &b, int rounds = 1) {
   guarded<int64_t> ints(125);
   for (int64_t i = 0; i < 125; ++i) ints[i] = 77;
   ints[4] = b.reduced;
-  const T zero = 0, x = T(b.free_steps() ? 1 : b.length(0)), y = T(b.length(1)), z = T(b.length(2)), q = T(b.q);
+  const T zero = 0, x = T(b.free_steps() ? 1 : b.length(0)), y = T(b.length(1)), z = T(dims == 3 ? b.length(2) : 0), q = T(b.q);
   dfti_node *first = nullptr, *second = nullptr;
   solved<T> result = {};
   if (dims == 2)
@@ -266,6 +270,73 @@ TEST(boxes, give_back_a_box) {
             const box b = {n, std::string(x) + y + z, q};
             expect_solved<double>(b, 1e-11);
             expect_solved<float>(b, 2e-3);
+          }
+        }
+      }
+    }
+  }
+  EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
+// Pivots become 0 here on the way to a solution that exists. Where there is none, all that is asked for is an end.
+TEST(boxes, take_a_negative_q) {
+  for (const char *x : pairs) {
+    for (const char *y : pairs) {
+      for (const char *z : {"", "DD", "DN", "ND", "NN", "PP"}) {
+        const int64_t live = zelk_core_live_blocks();
+        box b = {{4, 4}, std::string(x) + y + z, -1, {}, false, true};
+        if (*z) b.n.push_back(4);
+        // The sums of one eigenvalue of each axis, which q mustn't meet.
+        std::vector<double> sums = {0};
+        for (int axis = 0; axis < b.dimensions(); ++axis) {
+          const std::string pair = b.letters.substr(2 * axis, 2);
+          std::vector<double> next;
+          for (int mode = pair == "DD"; mode < (pair == "NN" ? 5 : 4); ++mode) {
+            const double angle = pair == "PP" ? mode / 4.0 : (mode + (pair[0] != pair[1]) * 0.5) / 8.0;
+            const double root = 2 * std::sin(std::numbers::pi * angle);
+            for (double sum : sums) next.push_back(sum + root * root);
+          }
+          sums = next;
+        }
+        double distance = 9;
+        for (double sum : sums) distance = std::min(distance, std::abs(sum - 1));
+        if (distance > 1e-6) {
+          expect_solved<double>(b, 1e-11);
+          expect_solved<float>(b, 1e-3);
+        } else {
+          EXPECT_EQ(solve<double>(b).commit_status, 1);
+        }
+        EXPECT_EQ(zelk_core_live_blocks(), live);
+      }
+    }
+  }
+}
+
+TEST(boxes, take_another_right_hand_side) {
+  for (const char *x : pairs) {
+    expect_solved<double>({{6, 5}, std::string(x) + "DN", 1}, 1e-11, 3);
+    expect_solved<float>({{6, 5, 4}, std::string(x) + "NDNN", 1}, 1e-3, 3);
+    expect_solved<double>({{6, 5, 4}, std::string(x) + "NNPP", 1}, 1e-11, 3);
+    expect_solved<float>({{5, 6, 4}, std::string("NN") + x + "PP", 1, {0.1, 0.2, 0.15, 0.3, 0.25}}, 1e-3, 3);
+  }
+}
+
+// Smooth modes are what single precision loses first.
+TEST(boxes, keep_smooth_solutions_in_single_precision) {
+  for (const char *x : pairs) expect_solved<float>({{1024, 1024}, std::string(x) + "DD", 0, {}, false, false, true}, 1e-4);
+}
+
+TEST(boxes, take_free_steps) {
+  const int64_t live = zelk_core_live_blocks();
+  for (const char *x : pairs) {
+    for (const char *y : pairs) {
+      for (const char *z : pairs) {
+        for (double q : {0.0, 1.0}) {
+          for (bool reduced : {false, true}) {
+            const std::string letters = std::string(x) + y + z;
+            if (!reduced) expect_solved<float>({{1, 4, 5}, letters, q, {0.7}}, 1e-3);
+            if (!reduced) expect_solved<float>({{2, 5, 4}, letters, q, {0.3, 0.7}}, 1e-3);
+            expect_solved<float>({{5, 6, 4}, letters, q, {0.1, 0.2, 0.15, 0.3, 0.25}, reduced}, 1e-3);
           }
         }
       }

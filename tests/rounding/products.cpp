@@ -37,12 +37,21 @@ TEST(rounding, registers_round_as_elements_do) {
   ALIKE(zelk::times<E>(a, b));
   ALIKE(zelk::crossed<E>(a, b));
   ALIKE(zelk::rounded_product<E>(a, zelk::number<E>(0.7f)));
+  ALIKE(zelk::scaled_entry(rough_numbers<E>(1, 3)[0], a));
+  ALIKE(zelk::scaled_entry(rough_numbers<E>(1, 3)[0], a, false));
+  ALIKE(zelk::scaled_entry<true>(rough_numbers<E>(1, 3)[0], a));
+  ALIKE(zelk::scaled_entry<true>(rough_numbers<E>(1, 3)[0], a, false));
   ALIKE(zelk::plain_step::add<E, false>(sum, a, b));
   ALIKE(zelk::plain_step::add<E, true>(sum, a, b));
   ALIKE(zelk::conjugated_step::add<E, false>(sum, a, b));
   ALIKE(zelk::conjugated_step::add<E, true>(sum, a, b));
   ALIKE(zelk::add_half_fused<E>(sum, a, b));
   ALIKE(zelk::add_whole_product<E>(sum, a, b));
+  ALIKE(zelk::half_whole_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::whole_product_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::crossed_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::taken_by_parts_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::taken_whole_step::add<E, false>(sum, a, b));
   ALIKE(zelk::add_conjugate<E>(sum, a, b));
   ALIKE(zelk::difference_step<false>::add<E, false>(sum, a, b));
   ALIKE(zelk::difference_step<false>::add<E, true>(sum, a, b));
@@ -73,6 +82,12 @@ TEST(rounding, steps_add_what_they_say) {
                         zelk::add_half_fused(sum, a, b),
                         zelk::add_whole_product(sum, a, b),
                         zelk::add_half_whole(sum, a, b),
+                        zelk::whole_product_step::add<T, false>(sum, a, b),
+                        zelk::crossed_step::add<T, false>(sum, a, b),
+                        zelk::range_step<true>::add<T, false>(sum, a, b),
+                        zelk::taken_by_parts_step::add<T, false>(sum, negated(a), b),
+                        zelk::taken_whole_step::add<T, false>(sum, negated(a), b),
+                        sum_of(sum, zelk::scaled_entry(a, b)),
                         zelk::difference_step<>::add<T, false>(sum, a, b),
                         zelk::difference_step<>::add<T, true>(sum, a, b),
                         zelk::add_rounded_then_subtract(sum, a, b),
@@ -83,7 +98,8 @@ TEST(rounding, steps_add_what_they_say) {
            {zelk::conjugated_step::add<T, false>(sum, a, b), zelk::add_conjugate(sum, a, b),
             zelk::difference_step<true>::add<T, false>(sum, a, b), zelk::difference_step<true>::add<T, true>(sum, a, b),
             zelk::conjugating<zelk::plain_step>::add<T, false>(sum, a, b),
-            zelk::add_rounded_then_subtract<true>(sum, a, b)})
+            zelk::add_rounded_then_subtract<true>(sum, a, b), sum_of(sum, zelk::scaled_entry<true>(b, a)),
+            sum_of(sum, zelk::scaled_entry<true>(b, a, false))})
         EXPECT_TRUE(zelk::is_zero(sum_of(s, product_of(number<T>(-1), conjugated))));
     }
   });

@@ -56,7 +56,7 @@ template <class T> static void add_column(const triangular_operand<T> &a, int64_
   const int64_t first = a.inner_first(j), end = a.inner_end(j);
   T *lowest = x.from(x.inc < 0 ? end - 1 : first).first;
   walk<access{}>(end - first, const_cast<T *>(a.column(j) + first), 1, lowest, x.inc,
-                 [t = factor<T>(&t)](auto &element, auto &sum) { sum = t.times_plus(element, sum); });
+                 [t](auto &element, auto &sum) { sum = add_scaled_entry(sum, t, element); });
 }
 
 template <class T> static T negative(T x) {

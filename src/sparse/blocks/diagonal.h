@@ -31,11 +31,6 @@ template <class V, class T> static ZELK_INLINE V scaled_old(T beta, const T *y) 
   return is_zero(beta) ? broadcast<V>(lane_type<V>(-0.0)) : times<T>(broadcast_element<V>(beta), load<V>(y));
 }
 
-template <bool conjugates, class T, class V> static ZELK_INLINE V scaled_entry(T alpha, V a) {
-  const V factor = broadcast_element<V>(alpha);
-  return conjugates ? crossed<T>(conjugate<T>(a), factor) : times<T>(factor, a);
-}
-
 // sum + (alpha·a)·x
 template <bool conjugates, class T, class V> static ZELK_INLINE V add_scaled(V sum, T alpha, V a, V x) {
   if constexpr (computes_in_double<T, conjugates>) {

@@ -16,19 +16,6 @@ template <class T>
 constexpr sum_stage last_four{.sums = 4, .meet = std::is_same_v<T, float> ? meeting::neighbours : meeting::halves};
 template <class T> constexpr row_sum long_order{{{long_rows, long_rows}, last_four<T>}, {.goes = rest_place::apart}};
 
-// x or the value comes first in a complex product. Single precision rounds the whole product where it adds one by one.
-template <bool x_first> struct range_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    const V p = x_first ? x : a, q = x_first ? a : x;
-    if constexpr (!is_complex<T>)
-      return fma(a, x, sum);
-    else if constexpr (sizeof(V) == 8)
-      return add_whole_product<T>(sum, p, q);
-    else
-      return add_half_fused<T>(sum, p, q);
-  }
-};
-
 // y := alpha·s + beta·y, the old y always read. What is fused into the other product depends on the path.
 template <bool is_long, class T> ZELK_INLINE T add_scaled(T alpha, T s, T beta, T y) {
   if constexpr (!is_complex<T>)
