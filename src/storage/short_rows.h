@@ -116,9 +116,16 @@ template <row_sum how, part which, class T> struct short_rows {
   static constexpr bool has_products =
       step.rounded && rest.rounded == rest.all && !rest.last_first && rest.goes == rest_place::onto_sum;
   static constexpr int longest = how.stages[0].entries > group ? std::min(how.stages[0].entries - 1, 63) : 63;
-  static_assert(!step.folds && (step.sums == 1 || step.sums == group));
-  static_assert(!rest.last_first || group <= 5);
-  static_assert(rest.goes != rest_place::into_partial_sums);
+  static_assert(!step.folds, "short rows don't fold the sums of every step");
+  static_assert(step.sums == 1 ? group == 4 : step.sums == group && (group == 4 || group == 8),
+                "short rows take fours or eights with a sum for each entry, or fours onto one sum");
+  static_assert(step.sums == 1 || step.rounded == has_products,
+                "short rows round the products of a step only if they round those of single entries as well");
+  static_assert(group == 4 || step.meet == meeting::halves, "the sums of eights meet in halves in short rows");
+  static_assert(how.count() < 3 || how.stages[1].entries == 0,
+                "short rows know no step between the first stage's and the smallest");
+  static_assert(!rest.last_first || group <= 5, "short rows take up to four single entries from the last to the first");
+  static_assert(rest.goes != rest_place::into_partial_sums, "short rows add single entries to one sum");
   static constexpr int room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing
 
   row_run<T> run;
