@@ -29,6 +29,18 @@ ZELK_BEGIN
   ZELK_SPBLAS_COMPLEX(MEMBER, bsr, nsun)
 ZELK_BSR_SYMMETRIC_PRODUCTS(ZELK_BSR_MVOUT_PAR)
 
+/* y := alpha * A * x + beta * y for the same block rows of any matrix, and nothing else of y. beta = 0 overwrites y
+ * without reading it. m isn't read. */
+#define ZELK_BSR_GEMVOUT_PAR_ARGS(I, T)                                                                                \
+  (const I *first, const I *last, const I *m, const I *lb, const T *alpha, const T *val, const I *indx,                \
+   const I *pntrb, const I *pntre, const T *x, const T *beta, T *y)
+#define ZELK_BSR_GEMVOUT_PAR(T, name) ZELK_SPBLAS_BOTH(name##__gemvout_par, ZELK_BSR_GEMVOUT_PAR_ARGS, T)
+
+#define ZELK_BSR_GENERAL_PRODUCTS(MEMBER)                                                                              \
+  ZELK_SPBLAS_REAL(MEMBER, bsr, ng__)                                                                                  \
+  ZELK_SPBLAS_COMPLEX(MEMBER, bsr, ng__)
+ZELK_BSR_GENERAL_PRODUCTS(ZELK_BSR_GEMVOUT_PAR)
+
 ZELK_END
 
 #endif
