@@ -38,6 +38,7 @@ template <class N, int many, class T> ZELK_INLINE void add_term(abreast<N, many>
   for (int r = 0; r < many; ++r)
     sums.of[r] = plain_step::add<N, false>(sums.of[r], factor, load_lanes<N>(b + r * lanes<N>));
 }
+
 // Short rows have fewer terms than there are lanes: by_lanes adds them one by one.
 enum class conv_length { short_row, row, long_row };
 
