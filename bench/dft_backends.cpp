@@ -112,6 +112,8 @@ template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *
   add<R>("cube", backends<R>::cmd_cube3, DFT_COMPLEX, complex,
          {{{3, 3, 3}}, {{8, 8, 8}}, {{13, 13, 13}}, {{16, 16, 16}}, {{32, 32, 32}}, {{8, 8, 8}, 100}});
   add<R>("2-D", backends<R>::cmd_2d, DFT_COMPLEX, complex, planes);
+  if (sizeof(R) == 4)
+    add<R>("2-D with eight", cmd_small_s, DFT_COMPLEX, complex, {{{8, 16}}, {{16, 8}}, {{8, 600}}, {{600, 8}}});
   add<R>("3-D", backends<R>::cmd_3d, DFT_COMPLEX, complex, cubes);
   add<R>("4-D", backends<R>::cmd_4d, DFT_COMPLEX, complex, {{{16, 16, 16, 16}}, {{32, 32, 32, 32}}});
   add<R>("real square", backends<R>::rmd_square2, DFT_REAL, real_planes,
@@ -122,13 +124,9 @@ template <class R> static void add_all(const dfti_bkd *complex, const dfti_bkd *
   add<R>("real 3-D", backends<R>::rmd_3d, DFT_REAL, real_planes, cubes);
   add<R>("short", backends<R>::r1d_small, DFT_REAL, real, {{{8}}, {{60}}, {{1000}}, {{4096}}});
   add<R>("lanes", backends<R>::r1d_batched, DFT_REAL, real,
-         {{{8}, 1000, true},
-          {{60}, 80, true},
-          {{64}, 1000, true},
-          {{64}, 1024, true},
-          {{512}, 80, true},
-          {{512}, 1000, true},
-          {{512}, 1024, true}});
+         {{{8}, 1000, true}, {{32}, 16, true}, {{60}, 80, true}, {{64}, 1024, true}, {{512}, 1000, true}});
+  add<R>("planes in lanes", backends<R>::rmd_batched2, DFT_REAL, real_planes,
+         {{{8, 8}, 1000, true}, {{16, 17}, 80, true}, {{64, 64}, 16, true}, {{64, 64}, 1024, true}});
   add<R>("even", backends<R>::r1d_large, DFT_REAL, real, {{{10000}}, {{65536}}, {{100000}}, {{1 << 20}}, {{4000000}}});
 }
 

@@ -17,6 +17,9 @@ template <class T> ZELK_INLINE T number(real_of<T> value) {
     return value;
 }
 
+// Single precision, real or complex.
+template <class T> inline constexpr bool is_single = std::is_same_v<real_of<T>, float>;
+
 // A NaN equals nothing.
 template <class T> ZELK_INLINE bool equals(const T &x, real_of<T> value) {
   if constexpr (is_complex<T>)

@@ -1,5 +1,23 @@
 // How a product joins a sum, which always comes first. Real types fuse it. Which of a complex one's four products are
-// rounded before they are added, and in which order they come, is part of a kernel's contract.
+// rounded before they are added, and in which order they come, is part of a kernel's contract:
+//
+//                                  real part              imaginary part
+//   plain_step                     s + rr - ii            s + ir + ri
+//   difference_step                s + [rr - [ii]]        s + ir + ri
+//   split_step                     s + rr - [ii]          s + ir + [ri]
+//   half_whole_step                s + rr - [ii]          s + [ri + [ir]]
+//   whole_product_step             s + [rr - [ii]]        s + [ir + [ri]]
+//   crossed_step                   s + [[rr] - ii]        s + [[ir] + ri]
+//   add_half_fused                 s + rr - [ii]          s + ri + [ir]
+//   add_whole_product              s + [rr - [ii]]        s + [ri + [ir]]
+//   add_rounded_then_subtract      s + [rr] - ii          s + [ri] + [ir]
+//   taken_by_parts_step            [ii] - [[rr] - s]      s - [ri + [ir]]
+//   taken_whole_step               s - [[rr] - ii]        s - [[ir] + ri]
+//   subtract_product               s - rr + ii, or turned s - [ri + [ir]]
+//
+// s is the sum, ri the product of the first factor's real and the second one's imaginary part. What stands in brackets
+// is rounded by itself, all else is fused. Some steps have a form in which every product is rounded, and others one for
+// the conjugate of the first factor.
 //
 // All steps take elements, or registers of elements, whose type is named then: add_half_fused(sum, a, b),
 // add_half_fused<T>(sum, va, vb). Those that kernels take as a parameter are records, and name it always:

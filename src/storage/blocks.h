@@ -59,7 +59,7 @@ template <class T> ZELK_INLINE void prefetch_behind(const T *elements, int64_t c
 
 template <bool fuses_last> struct stored_lines {
   template <class T> static constexpr row_sum order() {
-    if (is_complex<T>) return sizeof(T) == 8 ? rounded_by_8 : rounded_by_4;
+    if (is_complex<T>) return is_single<T> ? rounded_by_8 : rounded_by_4;
     return by_quarters<T>;
   }
 

@@ -192,14 +192,14 @@ static layout line(int32_t size, int32_t stride) {
 
 TEST(direct_lines, round_in_order) {
   random_source random(5);
-  for (const int n : {1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 17, 31, 32, 33, 63, 64, 65, 100}) {
-    for (const int nz : {1, 2, 3, 4, 5, 7, 8, 11, 30}) {
+  for (const int n : {1, 2, 3, 4, 5, 7, 8, 9, 15, 16, 17, 31, 32, 33, 63, 64, 65, 107}) {
+    for (const int nz : {1, 2, 3, 4, 5, 7, 8, 11, 30, 150}) {
       for (int i = 0; i < 24; ++i) {
         description what;
         what.job = i % 2 ? CONV_CONVOLUTION : CONV_CORRELATION;
         const int32_t strides[] = {1, 1, 1, 2, -1, 0};
         // The other operand is of the same length, somewhat longer, or too long to be copied.
-        const int32_t other = i % 3 == 0 ? n : i % 3 == 1 ? n + 2 + int32_t(random.below(2 * n)) : n * nz + 9;
+        const int32_t other = i % 3 == 0 ? n : i % 3 == 1 ? n + 2 + int32_t(random.below(2 * n + nz)) : n * nz + 9;
         const int32_t nx = i % 4 < 2 ? n : other, ny = i % 4 < 2 ? other : n;
         what.x = line(nx, strides[random.below(6)]);
         what.y = line(ny, strides[random.below(6)]);

@@ -85,7 +85,7 @@ struct column_use {
 };
 
 // The dot products of `count` columns with x.
-template <class T, int count, column_use use = {}> struct column_products {
+template <class T, int count, column_use use = {}> struct column_dots {
   using S = abreast<lane_number<T>, count>;
   static constexpr bool packed = true;
   const T *a[count], *x, *later_pair = nullptr;

@@ -2,186 +2,9 @@
 // The rows that all four have are summed side by side, position after position in the higher dimensions; the others, or
 // all rows of an output that stands alone, are summed as planes, one for each position.
 #include "conv/copy.h"
-#include "conv/direct/sums.h"
+#include "conv/direct/planes.h"
 
 namespace zelk {
-
-// Some rows of both operands, `length` terms each.
-template <class T, class S, conv_rows how> struct conv_plane {
-  using A = conv_a<T, S, how>;
-  using B = conv_b<T, S, how>;
-  const T *a, *b;
-  int64_t a_line, b_line, a_step, b_step;
-  int64_t rows, length;
-
-  ZELK_INLINE A row_of_a(int64_t i) const { return {a + i * a_line, a_step}; }
-  ZELK_INLINE B row_of_b(int64_t i) const { return {b + i * b_line, b_step}; }
-  ZELK_INLINE conv_term<S> term(int64_t i, int64_t j) const { return {row_of_a(i)[j], row_of_b(i)[j]}; }
-};
-
-// A row of exactly this length goes on in the next one.
-static constexpr int endless = 64;
-template <class Row> struct endless_row {
-  using element = typename Row::element;
-  Row first;
-  int64_t line;
-  template <class V> ZELK_INLINE V take(int64_t i) const {
-    const Row row{first.at + i / endless * line, first.step};
-    return row.template take<V>(i % endless);
-  }
-};
-
-template <class T, class S, conv_rows how> struct plane_sums {
-  using plane = conv_plane<T, S, how>;
-  static constexpr bool dense = how == conv_rows::dense, widens = !std::is_same_v<T, S>;
-
-  // Whole rows in some order; add(sum, i, rounded) adds row i.
-  template <row_sum order, class V = S, class Add> static ZELK_INLINE V add_rows(const plane &p, const Add &add) {
-    return sum_row<order>(0, p.rows, one_at_a_time<V>(add));
-  }
-
-  // ---- real elements ----
-
-  // The first n terms of a row, one by one.
-  template <int n> static ZELK_INLINE auto in_turn(const plane &p) {
-    return [&p](S &sum, int64_t i, bool rounded) {
-      for (int j = 0; j < n; ++j) {
-        const auto [a, b] = p.term(i, j);
-        sum = rounded ? sum + a * b : fma(a, b, sum);
-      }
-    };
-  }
-  // A sum for each of n columns. They meet in halves.
-  template <int n> static S columns(const plane &p) {
-    using V = reg<S, n>;
-    const V sums = add_rows<running_eights, V>(p, [&](V &sum, int64_t i, bool rounded) {
-      const V a = p.row_of_a(i).template take<V>(0), b = p.row_of_b(i).template take<V>(0);
-      sum = rounded ? sum + a * b : fma(a, b, sum);
-    });
-    if constexpr (n == 1)
-      return sums;
-    else if constexpr (n == 2)
-      return sums[0] + sums[1];
-    else
-      return (sums[0] + sums[2]) + (sums[1] + sums[3]);
-  }
-  static S few_real(const plane &p) {
-    constexpr row_sum pairs = widens ? one_by_one : running;
-    switch (p.length) {
-    case 1:
-      return widens ? add_rows<one_by_one>(p, in_turn<1>(p)) : columns<1>(p);
-    case 2:
-      if constexpr (dense) return columns<2>(p);
-      return add_rows<pairs>(p, in_turn<2>(p));
-    case 3:
-      if constexpr (!dense) return add_rows<rounded_pairs>(p, in_turn<3>(p));
-      return add_rows<one_by_one>(p, [&](S &sum, int64_t i, bool) {
-        const auto [a0, b0] = p.term(i, 0);
-        const auto [a1, b1] = p.term(i, 1);
-        const auto [a2, b2] = p.term(i, 2);
-        sum = (sum + (a0 * b0 + a1 * b1)) + a2 * b2;
-      });
-    default:
-      if constexpr (dense || widens) return columns<4>(p);
-      return add_rows<rounded_one_by_one>(p, in_turn<4>(p));
-    }
-  }
-
-  // ---- complex elements ----
-
-  static S few_complex(const plane &p) {
-    switch (p.length) {
-    case 1: {
-      const int64_t odd = p.rows % 2;
-      S sum = odd ? times(p.term(0, 0).b, p.term(0, 0).a) : S{};
-      for (int64_t i = odd; i < p.rows; i += 2) sum = add_pair(sum, p.term(i, 0), p.term(i + 1, 0));
-      return sum;
-    }
-    case 2:
-      if constexpr (dense) return complex_columns<2>(p);
-      break;
-    case 3:
-      if constexpr (dense) {
-        S sum{};
-        for (int64_t i = 0; i < p.rows; ++i) {
-          const auto [a0, b0] = p.term(i, 0);
-          const auto [a1, b1] = p.term(i, 1);
-          sum = add(plus(sum, plus(times(b0, a0), times(b1, a1))), p.term(i, 2));
-        }
-        return sum;
-      }
-      break;
-    case 4:
-      return complex_columns<4>(p);
-    }
-    S sum{};
-    for (int64_t i = 0; i < p.rows; ++i) {
-      sum = p.length == 2 ? add_pair(sum, p.term(i, 0), p.term(i, 1))
-                          : add_three(sum, p.term(i, 0), p.term(i, 1), p.term(i, 2));
-    }
-    return sum;
-  }
-  static ZELK_INLINE S add(S sum, conv_term<S> t) { return plain_step::add<S, true>(sum, t.a, t.b); }
-  static ZELK_INLINE S add_pair(S sum, conv_term<S> s, conv_term<S> t) {
-    return widens ? add(add(sum, s), t) : add_two_terms(sum, s, t);
-  }
-  static S add_three(S sum, conv_term<S> s, conv_term<S> t, conv_term<S> u) {
-    const S all = add(add(add(sum, s), t), u);
-    if (widens) return all;
-    const auto re = fma(u.a.re, u.b.re, fma(t.a.re, t.b.re, fma(s.a.re, s.b.re, sum.re)));
-    return {re + fma(-u.a.im, u.b.im, -fma(s.a.im, s.b.im, t.a.im * t.b.im)), all.im};
-  }
-  // Eight rows at a time, then the others from the last one back.
-  template <int n> static S complex_columns(const plane &p) {
-    S sums[n] = {};
-    for (int j = 0; j < n; ++j) {
-      int64_t i = 0;
-      for (; i + 8 <= p.rows; i += 8) sums[j] = add_eight_terms(sums[j], [&](int r) { return p.term(i + r, j); });
-      for (int64_t r = p.rows - 1; r >= i; --r) {
-        const auto [a, b] = p.term(r, j);
-        sums[j] = plain_step::add<S, false>(sums[j], a, b);
-      }
-    }
-    return folded(sums);
-  }
-  // Rows of sixty-four without gaps.
-  static S long_lanes(const plane &p) {
-    constexpr int count = widens ? 4 : 8;
-    S sums[count] = {};
-    for (int64_t i = 0; i < p.rows; ++i) {
-      for (int l = 0; l < count; ++l) {
-        if constexpr (widens) {
-          for (int j = l; j < 64; j += 8) sums[l] = add_two_terms(sums[l], p.term(i, j), p.term(i, j + 4));
-        } else {
-          sums[l] = add_eight_terms(sums[l], [&](int j) { return p.term(i, l + 8 * j); });
-        }
-      }
-    }
-    return folded(sums);
-  }
-
-  static S sum(const plane &p) {
-    if (p.length <= 4) {
-      if constexpr (is_complex<T>)
-        return few_complex(p);
-      else
-        return few_real(p);
-    }
-    constexpr row_sum order = row_order<T, S, how>();
-    if constexpr (dense || widens || is_complex<T>) {
-      if (p.length == endless) {
-        if constexpr (dense && std::is_same_v<T, zelk_complex_float>) return long_lanes(p);
-        const endless_row<typename plane::A> a{p.row_of_a(0), p.a_line};
-        const endless_row<typename plane::B> b{p.row_of_b(0), p.b_line};
-        return to_element<S>(sum_row<order>(0, p.rows * endless, products_of(a, b)));
-      }
-    }
-    element_register<S> sum{};
-    for (int64_t i = 0; i < p.rows; ++i)
-      sum = sum_row<order>(0, p.length, products_of(p.row_of_a(i), p.row_of_b(i)), sum);
-    return to_element<S>(sum);
-  }
-};
 
 // The terms of an output: elements begin to end - 1 of a in every dimension, with those of b from `from` on.
 struct conv_window {
@@ -202,10 +25,13 @@ template <class T, class S, conv_rows how> struct box_sums {
     w.from[d] = shift + w.begin[d];
   }
 
-  // Calls body(plane) for the window's rows at every position in the higher dimensions.
-  template <class Body> ZELK_INLINE void each_position(const conv_window &w, const Body &body) const {
-    plane p{a.at(w.begin),         b.at(w.from),         a.step[1], b.step[1], a.step[0], b.step[0],
+  plane first_plane(const conv_window &w) const {
+    return {a.at(w.begin),         b.at(w.from),         a.step[1], b.step[1], a.step[0], b.step[0],
             w.end[1] - w.begin[1], w.end[0] - w.begin[0]};
+  }
+  // Calls body(plane) for the window's rows at every position in the higher dimensions.
+  template <class Body> ZELK_INLINE void each_position(plane p, const conv_window &w, const Body &body) const {
+    if (rank == 2) return body(p);
     int64_t index[most_dimensions];
     std::copy_n(w.begin, most_dimensions, index);
     for (int d = 2;; d = 2) {
@@ -222,72 +48,142 @@ template <class T, class S, conv_rows how> struct box_sums {
     }
   }
 
-  // Rows begin to end - 1 of a, added to a sum plane by plane.
-  S add_planes(S sum, conv_window w, int64_t begin, int64_t end) const {
+  // Rows begin to end - 1 of a, added to a sum plane by plane. With N for many outputs, the window is the first one's.
+  template <class N> N add_planes(N sum, const conv_window &window, int64_t begin, int64_t end) const {
+    if (begin >= end) return sum;
+    conv_window w = window;
     w.from[1] += begin - w.begin[1];
     w.begin[1] = begin;
     w.end[1] = end;
-    if (begin < end) each_position(w, [&](const plane &p) { sum = plus(sum, plane_sums<T, S, how>::sum(p)); });
+    each_position(first_plane(w), w, [&](const plane &p) { sum = plus(sum, plane_sums<T, S, how, N>::sum(p)); });
     return sum;
   }
-
-  // -0 leaves the first plane as it is.
-  S one_output(const conv_window &w) const {
-    S start{};
-    if constexpr (is_complex<T>) start = {-0.0, -0.0};
+  // An output behind the last four. -0 leaves the first plane as it is.
+  template <class N> N one_output(const conv_window &w) const {
+    N start{};
+    if constexpr (is_complex<T>) start = spread<N>(T{-0.0, -0.0});
     return add_planes(start, w, w.begin[1], w.end[1]);
   }
 
+  // What four outputs have in common along the second dimension.
+  struct four_windows {
+    conv_window each[4], joint;
+    bool has_joint;
+  };
+  four_windows clip_four(const conv_window &w, int64_t k) const {
+    four_windows all{{w, w, w, w}, {}, false};
+    for (int q = 0; q < 4; ++q) clip(all.each[q], 1, k + q);
+    all.joint = all.each[0];
+    all.joint.end[1] = all.each[3].end[1];
+    all.has_joint = all.joint.begin[1] < all.joint.end[1];
+    return all;
+  }
+  // The q-th output's own rows, added to the sum of the joint ones.
+  template <class N> N add_own_rows(N sum, const four_windows &w, const conv_window &own) const {
+    if (!w.has_joint) return add_planes(N{}, own, own.begin[1], own.end[1]);
+    return add_planes(add_planes(sum, own, own.begin[1], w.joint.begin[1]), own, w.joint.end[1], own.end[1]);
+  }
+
   // Outputs k to k + 3 of the second dimension.
-  void four_outputs(conv_window w, int64_t k, S (&results)[4]) const {
-    conv_window each[4] = {w, w, w, w};
-    for (int q = 0; q < 4; ++q) clip(each[q], 1, k + q);
-    const int64_t begin = each[0].begin[1], end = each[3].end[1];
-    if (begin >= end) {
-      for (int q = 0; q < 4; ++q) results[q] = add_planes({}, each[q], each[q].begin[1], each[q].end[1]);
-      return;
-    }
+  using number = lane_number<S>;
+  void four_outputs(const conv_window &window, int64_t k, number (&results)[4]) const {
     using terms = four_rows_of_terms<typename plane::A, typename plane::B>;
-    w = each[0];
-    w.end[1] = end;
-    typename terms::S sums{};
+    const four_windows w = clip_four(window, k);
     const int64_t apart = step[1] * b.step[1];
-    each_position(w, [&](const plane &p) {
-      for (int64_t i = 0; i < p.rows; ++i) {
-        terms row{p.row_of_a(i), {}};
-        for (int q = 0; q < 4; ++q) row.b[q] = {p.row_of_b(i).at + q * apart, p.b_step};
-        sums = sum_row<joint_row_order<T, S, how>()>(0, p.length, row, sums);
-      }
-    });
-    for (int q = 0; q < 4; ++q) {
-      const S lower = add_planes(to_element<S>(sums.of[q]), each[q], each[q].begin[1], begin);
-      results[q] = add_planes(lower, each[q], end, each[q].end[1]);
+    typename terms::S sums{};
+    if (w.has_joint) {
+      each_position(first_plane(w.joint), w.joint, [&](const plane &p) {
+        for (int64_t i = 0; i < p.rows; ++i) {
+          terms row{p.row_of_a(i), {}};
+          for (int q = 0; q < 4; ++q) row.b[q] = {p.row_of_b(i).at + q * apart, p.b_step};
+          sums = sum_row<joint_row_order<T, S, how>()>(0, p.length, row, sums);
+        }
+      });
     }
+    for (int q = 0; q < 4; ++q)
+      results[q] = add_own_rows(plane_sums<T, S, how, number>::to_number(sums.of[q]), w, w.each[q]);
+  }
+
+  // The same for many outputs that follow each other along the first dimension, all of them with whole rows.
+  using numbers = lane_sums<S>;
+  static constexpr int w = lanes<numbers>, many = is_complex<T> ? 1 : 2;
+  bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
+    constexpr int size = many * w;
+    if (outputs < size) return false;
+    four_windows all = clip_four(window, k);
+    const plane first = first_plane(all.joint);
+    const int64_t apart = step[1] * b.step[1], from = window.from[0];
+    for (int64_t i = 0; i < outputs; i = next_tile(i, size, outputs)) {
+      abreast<numbers, many> sums[4] = {};
+      if (all.has_joint) {
+        plane start = first;
+        start.b += i;
+        each_position(
+            start, all.joint, [&](const plane &p) __attribute__((always_inline)) {
+              for (int64_t row = 0; row < p.rows; ++row)
+                add_row(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
+            });
+      }
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) {
+        conv_window &own = all.each[q];
+        const bool has_own = !all.has_joint || own.begin[1] < all.joint.begin[1] || own.end[1] > all.joint.end[1];
+#pragma GCC unroll 2
+        for (int r = 0; r < many; ++r) {
+          numbers sum = sums[q].of[r];
+          if (has_own) {
+            own.from[0] = from + i + r * w;
+            sum = add_own_rows(sum, all, own);
+          }
+          store_outputs(to + (i + r * w) * z.step[0] + q * z.step[1], z.step[0], sum);
+        }
+      }
+    }
+    return true;
+  }
+  bool outputs_in_lanes(conv_window window, int64_t outputs, T *to) const {
+    if (outputs < w) return false;
+    const int64_t from = window.from[0];
+    for (int64_t i = 0; i < outputs; i = next_tile(i, w, outputs)) {
+      window.from[0] = from + i;
+      store_outputs(to + i * z.step[0], z.step[0], one_output<numbers>(window));
+    }
+    return true;
   }
 
   // Outputs of the plane at `index`.
   void run_plane(int64_t *index) const {
-    conv_window w;
-    for (int d = 2; d < most_dimensions; ++d) clip(w, d, index[d]);
+    conv_window window;
+    for (int d = 2; d < most_dimensions; ++d) clip(window, d, index[d]);
     T *const first = z.at(index);
-    const auto put = [&](int64_t i, int64_t j, S value) {
-      anywhere(first)[i * z.step[0] + j * z.step[1]] = as<T>(value);
-    };
-    int64_t j = 0;
-    for (; j + 4 <= z.size[1]; j += 4) {
+    // Outputs whose rows of terms are whole. Long rows are faster by themselves.
+    constexpr int64_t most_in_lanes = 32;
+    const int64_t inner = std::max<int64_t>(0, -offset[0]);
+    int64_t inner_end = std::min(z.size[0], b.size[0] - a.size[0] - offset[0] + 1);
+    if (how != conv_rows::dense || step[0] != 1 || a.size[0] >= most_in_lanes) inner_end = inner;
+
+    for (int64_t j = 0; j < z.size[1];) {
+      const bool is_four = j + 4 <= z.size[1];
+      T *const line = first + j * z.step[1];
+      if (!is_four) clip(window, 1, j);
       for (int64_t i = 0; i < z.size[0]; ++i) {
-        S results[4];
-        clip(w, 0, i);
-        four_outputs(w, j, results);
-        for (int q = 0; q < 4; ++q) put(i, j + q, results[q]);
+        clip(window, 0, i);
+        if constexpr (how == conv_rows::dense) {
+          T *const to = line + i * z.step[0];
+          if (i == inner &&
+              (is_four ? fours_in_lanes(window, j, inner_end - i, to) : outputs_in_lanes(window, inner_end - i, to))) {
+            i = inner_end - 1;
+            continue;
+          }
+        }
+        number results[4];
+        if (is_four)
+          four_outputs(window, j, results);
+        else
+          results[0] = one_output<number>(window);
+        for (int q = 0; q < (is_four ? 4 : 1); ++q) store_lanes(line + i * z.step[0] + q * z.step[1], results[q]);
       }
-    }
-    for (; j < z.size[1]; ++j) {
-      clip(w, 1, j);
-      for (int64_t i = 0; i < z.size[0]; ++i) {
-        clip(w, 0, i);
-        put(i, j, one_output(w));
-      }
+      j += is_four ? 4 : 1;
     }
   }
 

@@ -1,6 +1,7 @@
 // Direct sums in one dimension. Outputs go in fours. The terms that all four have are summed side by side; what an
 // output has before and behind them, its head and its tail, are sums of their own.
 #include "conv/copy.h"
+#include "conv/direct/lanes.h"
 #include "conv/direct/sums.h"
 
 namespace zelk {
@@ -15,7 +16,8 @@ enum class conv_place {
 };
 
 template <class T, class S, bool dense, bool convolves> struct line_sums {
-  static constexpr conv_rows how = dense ? conv_rows::dense : conv_rows::a_at_steps;
+  // Windows from this length on are summed in another way.
+  static constexpr int64_t least_of_long = 32;
   // Convolutions have a in a buffer of their own.
   using A = conv_row<T, S, dense || convolves>;
   using B = conv_row<T, S, dense>;
@@ -101,6 +103,32 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     return to_element<S>(sum_row<line_order_at_steps<T, S, convolves, false>()>(0, n, terms));
   }
 
+  // Outputs that follow each other and have whole windows, in tiles of so many registers. False if they are too few.
+  template <int many, bool is_long = false>
+  static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
+    constexpr int w = lanes<lane_sums<S>>, size = many * w;
+    if (outputs < size) return false;
+    for (int64_t k = 0; k < outputs; k = next_tile(k, size, outputs)) {
+      abreast<lane_sums<S>, many> sums[1] = {};
+      if constexpr (is_long)
+        add_long_row(sums[0], a, b + k, na);
+      else
+        add_row(sums, a, b + k, 0, na);
+#pragma GCC unroll 8
+      for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, sums[0].of[r]);
+    }
+    return true;
+  }
+  static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
+    if constexpr (!is_complex<T>) {
+      if (na >= 32) return in_lanes<7, true>(a, na, b, outputs, to, step);
+    }
+    constexpr int most = is_complex<T> ? 4 : 8;
+    if (na < lanes<lane_sums<S>> && in_lanes<most>(a, na, b, outputs, to, step)) return true;
+    constexpr int registers = sizeof(S) == 8 && !is_complex<T> ? 2 : 1;
+    return in_lanes<registers>(a, na, b, outputs, to, step);
+  }
+
   // z[k] = sum of a[m] * b[offset + step * k + m] over all m for which both exist.
   static void run(const conv_box<const T> &a, const conv_box<const T> &b, const conv_box<T> &z, int64_t offset,
                   int64_t step) {
@@ -114,8 +142,19 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     };
     const auto put = [=](int64_t k, S value) { anywhere(z.first)[k * z.step[0]] = as<T>(value); };
 
+    // Fours with whole windows.
+    const int64_t inner = (std::max<int64_t>(0, -offset) + 3) / 4 * 4;
+    const int64_t inner_end = std::min(outputs, nb - na - offset + 1) / 4 * 4;
+
     int64_t k = 0;
     for (; k + 4 <= outputs; k += 4) {
+      if constexpr (dense) {
+        if (k == inner && inner < inner_end && step == 1 &&
+            in_lanes(a.first, na, b.first + offset + k, inner_end - k, z.first + k * z.step[0], z.step[0])) {
+          k = inner_end - 4;
+          continue;
+        }
+      }
       const int64_t begin = first_term(k), end = end_of_terms(k + 3);
       S results[4];
       if (begin >= end) {

@@ -56,7 +56,7 @@ template <class T, class S, bool convolves, bool at_edge> constexpr row_sum line
   if constexpr (convolves) return folded_blocks<S>;
   return widens && !at_edge ? by_4 : running_eights;
 }
-template <class T, class S, conv_rows how> constexpr row_sum row_order() {
+template <class T, class S, conv_rows how> constexpr row_sum conv_row_order() {
   constexpr bool widens = !std::is_same_v<T, S>, single = sizeof(real_of<S>) == 4;
   if constexpr (how == conv_rows::dense) return dense_order<T, S>();
   if constexpr (is_complex<T>) return widens ? by_4 : single ? rounded_by_4 : half_rounded_by_8;

@@ -9,12 +9,22 @@ namespace zelk {
 
 static int64_t power_of_two(int64_t least) { return int64_t(std::bit_ceil(uint64_t(least))); }
 
+// Whether transforms of n points are quick, because no factor is a large prime.
+static bool is_smooth(int64_t n) {
+  for (const int factor : {2, 3, 5, 7, 11, 13, 17, 19}) {
+    while (n % factor == 0) n /= factor;
+  }
+  return n == 1;
+}
+
 // The length of a padded dimension with so many elements.
 template <class R> static int64_t padded(int rank, int64_t elements) {
   constexpr int64_t longest_of_any_kind = sizeof(R) == 4 ? 1 << 25 : 1 << 24;
   if (rank <= 2 || elements > longest_of_any_kind) return power_of_two(elements);
   const int64_t unit = rank == 3 ? 4 : rank == 4 ? 2 : 1;
-  return (elements + unit - 1) / unit * unit;
+  int64_t length = (elements + unit - 1) / unit * unit;
+  while (!is_smooth(length)) length += unit;
+  return length;
 }
 
 // The transforms of arrays of S with certain lengths. Real lines and planes have a spectrum of half the length, which

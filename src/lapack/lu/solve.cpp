@@ -247,7 +247,7 @@ template <class T> T subtract_products(int64_t n, bool upper, int64_t m, const T
 // The same for complex types.
 template <form f, class T> T subtract_complex(int64_t n, bool upper, int64_t m, const T *e, const T *v, T value) {
   using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>;
-  constexpr bool conjugated = f == form::conjugated, single = sizeof(T) == 8;
+  constexpr bool conjugated = f == form::conjugated, single = is_single<T>;
   const auto a = anywhere(e), x = anywhere(v);
   const auto one = [&](int64_t k, T sum) {
     return to_element<T>(Step::template add<T, false>(to_register(sum), to_register(T(a[k])), to_register(T(x[k]))));

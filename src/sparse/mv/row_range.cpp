@@ -115,11 +115,7 @@ template <class T, bool in_groups> static void sum_pattern(index_t start, index_
   const pattern_terms<T> terms{anywhere(col_indx) - pointers[start], anywhere(x)};
   for (int64_t i = start; i < end; ++i) {
     const T sum = to_element<T>(sum_row<how>(pointers[i], pointers[i + 1], terms));
-    unaligned<T> &to = anywhere(y)[i];
-    if constexpr (is_complex<T>)
-      put_sum<false>(alpha, sum, beta, y + i);
-    else
-      to = vector_scaling<T>(alpha, beta).apply(sum, y + i);
+    put_sum<is_complex<T> ? scaling_order::s_alpha_y : scaling_order::y_alpha_s>(alpha, sum, beta, y + i);
   }
 }
 

@@ -72,7 +72,7 @@ static void reduce_row(const block_matrix<T> &a, int64_t i, int64_t begin, int64
 // Upper triangles with 64-bit indices take their products in groups.
 template <class T, bool lower, bool column_major> constexpr row_sum inner_order() {
   if (lower || !wide_index) return rounded_one_by_one;
-  if (is_complex<T>) return sizeof(T) == 8 && !column_major ? folded_by_8 : folded_by_4;
+  if (is_complex<T>) return is_single<T> && !column_major ? folded_by_8 : folded_by_4;
   return column_major ? folded_blocks<T> : by_quarters<T>;
 }
 

@@ -22,7 +22,7 @@ ZELK_INLINE element_register<T> subtract_row(element_register<T> sum, const csr_
 
 // Complex quotients multiply by a reciprocal, but for single ones of a diagonal that isn't conjugated.
 template <class T, bool conjugates = false> ZELK_INLINE T divide(T x, bool unit, const T *diagonal) {
-  constexpr bool divides = !is_complex<T> || (sizeof(T) == 8 && !conjugates);
+  constexpr bool divides = !is_complex<T> || (is_single<T> && !conjugates);
   const T d = unit ? number<T>(1) : *anywhere(diagonal);
   return pivot<T>(conjugates ? conjugate(d) : d, divides).apply(x);
 }

@@ -143,11 +143,14 @@ TYPED_TEST(r1d, interleaved_ones_run_in_lanes) {
   using T = TypeParam;
   static constexpr const dfti_bkd *batched[] = {&backends<T>::r1d_batched, nullptr}, *alone[] = {&core<T>, nullptr};
   const int64_t width = 32 / sizeof(T);
-  for (int64_t n : {2, 4, 6, 10, 22, 30, 36, 96, 256, 360, 512}) {
+  for (int64_t n : {2, 4, 6, 10, 22, 30, 36, 64, 96, 256, 360, 512}) {
     for (int32_t threads : {1, 3}) {
       for (bool forward : {true, false}) {
         SCOPED_TRACE(testing::Message() << n << " points, " << threads << " threads, forward " << forward);
-        const int64_t count = 5 * width, in_step = count + 1, out_step = count + 3, in_unit = forward ? 1 : 2;
+        // Rows of 64 points crowd into a part of the caches.
+        const bool crowded = n == 64;
+        const int64_t count = crowded ? 11 * width : 5 * width, in_step = crowded ? 512 : count + 1,
+                      out_step = count + 3, in_unit = forward ? 1 : 2;
         const int64_t in_size = in_unit * ((forward ? n - 1 : n / 2) * in_step + count + 3);
         const int64_t out_size = (3 - in_unit) * ((forward ? n / 2 : n - 1) * out_step + count + 2);
         const std::vector<T> x = rough_numbers<T>(in_size);

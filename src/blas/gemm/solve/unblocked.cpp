@@ -49,7 +49,7 @@ template <class V, class T> static ZELK_INLINE split<V> divided(split<V> t, T d)
     const auto low = divided(split{low_half(t.re), low_half(t.im)}, d);
     const auto high = divided(split{high_half(t.re), high_half(t.im)}, d);
     return {join(low.re, high.re), join(low.im, high.im)};
-  } else if constexpr (sizeof(T) == 8 && lanes<V> == 4) {
+  } else if constexpr (is_single<T> && lanes<V> == 4) {
     using D = reg<double>;
     const D x = convert<D>(t.re), y = convert<D>(t.im), norm = broadcast<D>(by.norm);
     const D re = broadcast<D>(by.re), im = broadcast<D>(by.im);
@@ -194,7 +194,7 @@ template <class T> static void solve_by_dots(const triangular_call<T> &x) {
     solve_by_dots<T, single ? by_8 : by_4, false>(x, 0, grouped);
     solve_by_dots<T, single ? quarters_32_4 : quarters_16_4, false>(x, grouped, x.n);
   } else {
-    constexpr row_sum fused = sizeof(T) == 8 ? by_8 : by_4;
+    constexpr row_sum fused = is_single<T> ? by_8 : by_4;
     constexpr row_sum rounded = {{fused.stages[0]}, rounded_rest};
     if (x.op == gemm_operation::conjugated)
       (x.unit ? solve_by_dots<T, fused, true> : solve_by_dots<T, rounded, true>)(x, 0, x.n);
