@@ -13,6 +13,7 @@
 #include "core/zelk_core_dft.h"
 #include "frame/work.h"
 #include "pde/messages.h"
+#include "simd/reg.h"
 
 namespace zelk::pde {
 
@@ -42,7 +43,13 @@ template <class T> struct line {
 
   // A caller who spoils the half-step sines is told so by the forward transforms.
   bool has_zeros(const T *half_sines) const {
-    return forward && std::find(half_sines, half_sines + n / 2, T(0)) != half_sines + n / 2;
+    if (!forward) return false;
+    using V = reg<T>;
+    int64_t i = 0;
+    auto found = V{} != V{};
+    for (; i + lanes<V> <= n / 2; i += lanes<V>) found |= load<V>(half_sines + i) == V{};
+    return !_mm256_testz_si256(__m256i(found), __m256i(found)) ||
+           std::find(half_sines + i, half_sines + n / 2, T(0)) != half_sines + n / 2;
   }
   int64_t refuse_zeros() const {
     report_transform(4, int_params, params);

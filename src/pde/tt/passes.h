@@ -1,4 +1,4 @@
-// Registers for passes over a line from both ends, and over the pairs of a spectrum, all in their natural order.
+// Registers for passes over a line from both ends, and over the pairs of a spectrum.
 #pragma once
 
 #include "simd/split.h"
@@ -16,7 +16,8 @@ template <class V> ZELK_INLINE V turned(V v) {
 template <class V, class T> ZELK_INLINE V load_back(const T *p) { return turned(load<V>(p - (lanes<V> - 1))); }
 template <class V, class T> ZELK_INLINE void store_back(T *p, V v) { store(p - (lanes<V> - 1), turned(v)); }
 
-// The even elements from p on, and the odd ones.
+// The even elements from p on, and the odd ones. load_split() spares steps where their order doesn't matter; turning a
+// register leaves that order as it is.
 template <class V, class T> ZELK_INLINE split<V> load_pairs(const T *p) {
   constexpr int w = lanes<V>;
   const V a = load<V>(p), b = load<V>(p + w);
