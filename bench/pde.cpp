@@ -76,8 +76,10 @@ template <class T> static void solve(benchmark::State &state, int dimensions, in
       },
       [&] {
         for (int64_t i = 0; i < lines; ++i) {
-          use::dft(&x, line.data());
-          use::inverse_dft(&x, line.data());
+          for (int part = 0; part < (*letters == 'P' ? 2 : 1); ++part) { // periodic lines have two halves
+            use::dft(&x, line.data());
+            use::inverse_dft(&x, line.data());
+          }
         }
       });
   if (plane)

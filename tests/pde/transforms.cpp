@@ -159,9 +159,10 @@ TEST(trig_transforms, check_their_parameters_and_ends) {
 
 TEST(trig_transforms, fail_with_a_status) {
   const int64_t live = zelk_core_live_blocks();
-  for (int64_t n : {6, 7}) {
+  for (int64_t n : {600, 601}) {
     for (int64_t type : {0, 2, 3, 4, 5}) {
-      double f[8] = {}, params[30];
+      std::vector<double> line(n + 1), tables(table_length(n, type));
+      double *const f = line.data(), *const params = tables.data();
       int64_t int_params[20], status;
       dfti_node *handle = nullptr;
       int failures = 0;

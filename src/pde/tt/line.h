@@ -57,6 +57,17 @@ template <class T> struct line {
   }
 };
 
+// A second line for types that need one. A short one needs no memory.
+template <class T> class second_line {
+  static constexpr int64_t short_length = 512;
+  alignas(64) T own[short_length];
+  work<T> lent;
+
+public:
+  T *const data;
+  explicit second_line(int64_t n) : lent(n > short_length ? obtain<T>(n) : nullptr), data(n > short_length ? lent.get() : own) {}
+};
+
 // The types, each for both directions. They return a status, 0 or less.
 template <class T> int64_t sine(const line<T> &);                     // 0
 template <class T> int64_t cosine(const line<T> &);                   // 1

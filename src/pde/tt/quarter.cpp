@@ -131,9 +131,9 @@ template <class Body> static ZELK_INLINE void by_fours(int64_t n, const Body &bo
 
 template <class T, bool sines> static int64_t odd_length(const line<T> &t) {
   const int64_t n = t.n, eighth = (1 + n * (8 - n % 8)) / 8; // of 1, modulo n
-  const work<T> room = obtain<T>(n);
-  if (!room) return t.fail(DFT_NO_MEMORY);
-  T *const x = room.get(), *const f = t.f;
+  second_line<T> room(n);
+  if (!room.data) return t.fail(DFT_NO_MEMORY);
+  T *const x = room.data, *const f = t.f;
   moving_places values = {n, {}, {}}, frequencies = {n, {}, {}};
   for (int i = 0; i < 4; ++i) {
     const int64_t m = (2 * i + 1) % n, direction = i % 2 ? -1 : 1;

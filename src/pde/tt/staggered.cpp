@@ -32,9 +32,9 @@ template <class T, bool sines> int64_t staggered(const line<T> &t) {
   const int64_t n = t.n, m = n / 2, middle = (n + 1) / 2;
   const half_angles<T> s(t.params, n);
   if (t.has_zeros(s.half)) return t.refuse_zeros();
-  const work<T> spectrum = obtain<T>(n);
-  if (!spectrum) return t.fail(DFT_NO_MEMORY);
-  T *const x = spectrum.get(), *const pairs = x - n % 2; // X(k) stands at pairs[2k]
+  second_line<T> spectrum(n);
+  if (!spectrum.data) return t.fail(DFT_NO_MEMORY);
+  T *const x = spectrum.data, *const pairs = x - n % 2; // X(k) stands at pairs[2k]
   T *const f = t.f, *const first = sines ? f + n - 1 : f, *const last = sines ? f - 1 : f + n; // elements 0 and n
   constexpr T odd = sines ? -1 : 1;
 
