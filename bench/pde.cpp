@@ -48,7 +48,8 @@ template <class T> static void transform(benchmark::State &state, int64_t n, int
   zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
 }
 
-// On one thread, with n intervals each way. Each line is transformed there and back, in three dimensions along two axes.
+// On one thread, with n intervals each way. Each line is transformed there and back, in three dimensions along two
+// axes.
 template <class T> static void solve(benchmark::State &state, int dimensions, int64_t n, const char *letters) {
   using use = functions<T>;
   const bool plane = dimensions == 2;

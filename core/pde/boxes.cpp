@@ -78,8 +78,7 @@ void for_modes(pl_stage_ctx *ctx, const mode_plane &modes, const tridiagonal &sy
 }
 
 // Uniform steps: equations are multiplied by the squared step, so one of 1 stands for it.
-template <class T>
-void solve_uniform(pl_stage_ctx *ctx, sides kind, int64_t n, const mode_plane &modes) {
+template <class T> void solve_uniform(pl_stage_ctx *ctx, sides kind, int64_t n, const mode_plane &modes) {
   solved_axis a = make_axis(kind, n, n + 1, [](int64_t) { return 1.0; });
   if (!a.system.rows) {
     ctx->status = -1;

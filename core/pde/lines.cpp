@@ -54,8 +54,10 @@ template <class T> struct line_transform {
       return status;
     }
     const int64_t status = trig(use::backward, x);
-    if (a.kind == sides::dn) x[0] = 0;
-    else if (a.kind != sides::nn) x[a.n] = 0;
+    if (a.kind == sides::dn)
+      x[0] = 0;
+    else if (a.kind != sides::nn)
+      x[a.n] = 0;
     return status;
   }
 
@@ -115,9 +117,7 @@ template <class T> struct line_transform {
       p.odd[1] = -2 * x[n - m / 2];
     }
     const int64_t status = use::inverse_dft(&handle, p.even) | use::inverse_dft(&handle, p.odd);
-    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
-      store_pairs(x + 2 * j, load<V>(p.even + j), load<V>(p.odd + j));
-    });
+    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) { store_pairs(x + 2 * j, load<V>(p.even + j), load<V>(p.odd + j)); });
     return status;
   }
 
@@ -153,8 +153,13 @@ void transform_lines(pl_stage_ctx *ctx, sides kind, place at, int64_t last, int6
   const bool second = at == place::second, periodic = kind == sides::pp;
   const int64_t position = p[periodic ? second ? 27 : 25 : second ? 21 : 19];
   odd_descriptor<T> own;
-  line_transform<T> shared = {a, at == place::only ? ctx->handle : second ? ctx->handle2 : ctx->handle1,
-                              params<T>(ctx) + position - 1, {}, nullptr};
+  line_transform<T> shared = {a,
+                              at == place::only ? ctx->handle
+                              : second          ? ctx->handle2
+                                                : ctx->handle1,
+                              params<T>(ctx) + position - 1,
+                              {},
+                              nullptr};
   const bool may_be_reduced = sizeof(T) == 4 && at != place::only && ctx->reduced;
   if (!a.fits(may_be_reduced) || (periodic && a.n % 2 && own.make(a.n))) {
     ctx->status = -1;

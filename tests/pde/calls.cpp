@@ -37,10 +37,18 @@ template <class T> struct problem {
     ints[0] = mode;
     const T *const v = g.data();
     switch (k) {
-    case plane: use::commit_2d(f.data(), v, v, v, v, &first, ints, params.data(), &status); break;
-    case space: use::commit_3d(f.data(), v, v, v, v, v, v, &first, &second, ints, params.data(), &status); break;
-    case sphere: use::commit_p(f.data(), &first, &second, ints, params.data(), &status); break;
-    case half_sphere: use::commit_np(f.data(), &first, ints, params.data(), &status); break;
+    case plane:
+      use::commit_2d(f.data(), v, v, v, v, &first, ints, params.data(), &status);
+      break;
+    case space:
+      use::commit_3d(f.data(), v, v, v, v, v, v, &first, &second, ints, params.data(), &status);
+      break;
+    case sphere:
+      use::commit_p(f.data(), &first, &second, ints, params.data(), &status);
+      break;
+    case half_sphere:
+      use::commit_np(f.data(), &first, ints, params.data(), &status);
+      break;
     case free_steps:
       if constexpr (sizeof(T) == 4) {
         zelk_pdepl_avx2_s_commit_helmholtz_nonuniform_3d(f.data(), v, v, v, v, v, v, &first, &second, ints,
@@ -53,10 +61,18 @@ template <class T> struct problem {
   int64_t solve() {
     const T *const v = g.data();
     switch (k) {
-    case plane: use::solve_2d(f.data(), v, v, v, v, &first, ints, params.data(), &status); break;
-    case space: use::solve_3d(f.data(), v, v, v, v, v, v, &first, &second, ints, params.data(), &status); break;
-    case sphere: use::solve_p(f.data(), &first, &second, ints, params.data(), &status); break;
-    case half_sphere: use::solve_np(f.data(), &first, ints, params.data(), &status); break;
+    case plane:
+      use::solve_2d(f.data(), v, v, v, v, &first, ints, params.data(), &status);
+      break;
+    case space:
+      use::solve_3d(f.data(), v, v, v, v, v, v, &first, &second, ints, params.data(), &status);
+      break;
+    case sphere:
+      use::solve_p(f.data(), &first, &second, ints, params.data(), &status);
+      break;
+    case half_sphere:
+      use::solve_np(f.data(), &first, ints, params.data(), &status);
+      break;
     case free_steps:
       if constexpr (sizeof(T) == 4) {
         zelk_pdepl_avx2_s_helmholtz_nonuniform_3d(f.data(), v, v, v, v, v, v, &first, &second, ints, params.data(),
@@ -67,11 +83,18 @@ template <class T> struct problem {
   }
   int64_t free() {
     switch (k) {
-    case plane: zelk_pdepl_avx2_free_helmholtz_2d(&first, ints, &status); break;
+    case plane:
+      zelk_pdepl_avx2_free_helmholtz_2d(&first, ints, &status);
+      break;
     case space:
-    case free_steps: zelk_pdepl_avx2_free_helmholtz_3d(&first, &second, ints, &status); break;
-    case sphere: zelk_pdepl_avx2_free_sph_p(&first, &second, ints, &status); break;
-    case half_sphere: zelk_pdepl_avx2_free_sph_np(&first, ints, &status);
+    case free_steps:
+      zelk_pdepl_avx2_free_helmholtz_3d(&first, &second, ints, &status);
+      break;
+    case sphere:
+      zelk_pdepl_avx2_free_sph_p(&first, &second, ints, &status);
+      break;
+    case half_sphere:
+      zelk_pdepl_avx2_free_sph_np(&first, ints, &status);
     }
     return status;
   }

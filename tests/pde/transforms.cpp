@@ -96,8 +96,8 @@ template <class T> static void check(int64_t n, int64_t type, bool raw) {
     }
     const double rms = std::sqrt(sum / double(n)), epsilon = std::numeric_limits<T>::epsilon();
     const double growth = type < 2 ? 20 + 2.5 * std::sqrt(double(n)) : 8 + 0.25 * double(n);
-    EXPECT_LE(worst, growth * epsilon * std::max(rms, scale)) << "type " << type << " n " << n << " raw " << raw
-                                                            << (forward ? " forward" : " backward") << sizeof(T);
+    EXPECT_LE(worst, growth * epsilon * std::max(rms, scale))
+        << "type " << type << " n " << n << " raw " << raw << (forward ? " forward" : " backward") << sizeof(T);
   }
   zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
   EXPECT_EQ(status, 0);
@@ -125,12 +125,10 @@ TEST(trig_transforms, check_their_parameters_and_ends) {
     double first, last, tolerance;
     int64_t threads, status;
   } cases[] = {
-      {1, 7, 0, 0, 1, 1, -100},       {4, 6, 0, 0, 1, 1, -100},     {4, -1, 0, 0, 1, 1, -100},
-      {4, 0, 1, 0, 1, 1, 0},          {4, 0, -1.5, 0, 1, 1, 1},     {4, 0, 0, 2, 1, 1, 1},
-      {4, 2, 9, 0, 1, 1, 0},          {4, 2, 0, 9, 1, 1, 1},        {4, 3, 9, 0, 1, 1, 1},
-      {4, 3, 0, 9, 1, 1, 0},          {4, 1, 9, 9, -1, 1, 0},       {4, 0, 0, 0, -1, 1, 10},
-      {4, 2, 0, 1, -1, 1, 11},        {4, 4, 9, 9, 1, -3, 10},      {4, 0, NAN, 0, 0, 1, 0},
-      {4, 0, 9, 9, NAN, 1, 0},
+      {1, 7, 0, 0, 1, 1, -100}, {4, 6, 0, 0, 1, 1, -100}, {4, -1, 0, 0, 1, 1, -100}, {4, 0, 1, 0, 1, 1, 0},
+      {4, 0, -1.5, 0, 1, 1, 1}, {4, 0, 0, 2, 1, 1, 1},    {4, 2, 9, 0, 1, 1, 0},     {4, 2, 0, 9, 1, 1, 1},
+      {4, 3, 9, 0, 1, 1, 1},    {4, 3, 0, 9, 1, 1, 0},    {4, 1, 9, 9, -1, 1, 0},    {4, 0, 0, 0, -1, 1, 10},
+      {4, 2, 0, 1, -1, 1, 11},  {4, 4, 9, 9, 1, -3, 10},  {4, 0, NAN, 0, 0, 1, 0},   {4, 0, 9, 9, NAN, 1, 0},
   };
   for (const auto &c : cases) {
     double f[5] = {c.first, 1, 2, 3, c.last}, params[20];

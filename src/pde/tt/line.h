@@ -65,7 +65,8 @@ template <class T> class second_line {
 
 public:
   T *const data;
-  explicit second_line(int64_t n) : lent(n > short_length ? obtain<T>(n) : nullptr), data(n > short_length ? lent.get() : own) {}
+  explicit second_line(int64_t n)
+      : lent(n > short_length ? obtain<T>(n) : nullptr), data(n > short_length ? lent.get() : own) {}
 };
 
 // The types, each for both directions. They return a status, 0 or less.

@@ -8,8 +8,10 @@ namespace zelk::pde {
 // The last lane first.
 template <class V> ZELK_INLINE V turned(V v) {
   constexpr int w = lanes<V>;
-  if constexpr (w == 1) return v;
-  else return pick_lanes<w, [](int i) { return w - 1 - i; }>(v, v);
+  if constexpr (w == 1)
+    return v;
+  else
+    return pick_lanes<w, [](int i) { return w - 1 - i; }>(v, v);
 }
 
 // p[0], p[-1] ...
@@ -21,8 +23,10 @@ template <class V, class T> ZELK_INLINE void store_back(T *p, V v) { store(p - (
 template <class V, class T> ZELK_INLINE split<V> load_pairs(const T *p) {
   constexpr int w = lanes<V>;
   const V a = load<V>(p), b = load<V>(p + w);
-  if constexpr (w == 1) return {a, b};
-  else return {pick_lanes<w, [](int i) { return 2 * i; }>(a, b), pick_lanes<w, [](int i) { return 2 * i + 1; }>(a, b)};
+  if constexpr (w == 1)
+    return {a, b};
+  else
+    return {pick_lanes<w, [](int i) { return 2 * i; }>(a, b), pick_lanes<w, [](int i) { return 2 * i + 1; }>(a, b)};
 }
 template <class V, class T> ZELK_INLINE void store_pairs(T *p, V even, V odd) {
   constexpr int w = lanes<V>;

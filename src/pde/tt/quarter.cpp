@@ -43,7 +43,8 @@ template <class T, bool sines> static int64_t even_length(const line<T> &t) {
 
   auto rotate_both = [&]<class V>(V, int64_t j, split<V> own) {
     const int64_t last = half - j - lanes<V>; // the other side's lowest element
-    const split<V> x = load_split<V>(f + 2 * j), y = load_split<V>(f + 2 * last), other = load_split<V>(table + 2 * last);
+    const split<V> x = load_split<V>(f + 2 * j), y = load_split<V>(f + 2 * last),
+                   other = load_split<V>(table + 2 * last);
     const V even = turned(y.re), odd = turned(y.im);
     const split<V> front = sines ? rotate(odd, x.re, own) : rotate(x.re, odd, own);
     const split<V> from_back = {turned(other.re), turned(other.im)};

@@ -23,9 +23,7 @@ template <class T> struct half_angles {
     }
   }
   // From j down.
-  template <class V> ZELK_INLINE V down_from(int64_t j) const {
-    return turned(from<V>(j - (lanes<V> - 1)));
-  }
+  template <class V> ZELK_INLINE V down_from(int64_t j) const { return turned(from<V>(j - (lanes<V> - 1))); }
 };
 
 template <class T, bool sines> int64_t staggered(const line<T> &t) {

@@ -48,8 +48,10 @@ template <class T> int64_t cosine(const line<T> &t) {
     const split<V> table = load_pairs<V>(t.params + 2 * k);
     store(f + k, (a + b) - difference * table.im);
     store_back(f + n - k, (a + b) + difference * table.im);
-    if constexpr (lanes<V> == 1) sum += difference * table.re;
-    else sums += difference * table.re;
+    if constexpr (lanes<V> == 1)
+      sum += difference * table.re;
+    else
+      sums += difference * table.re;
   });
   sum += add_up(sums)[lanes<reg<T>> - 1];
   if (n % 2 == 0) f[m] *= 2;
