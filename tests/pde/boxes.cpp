@@ -348,3 +348,9 @@ TEST(boxes, take_free_steps) {
   }
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
+
+TEST(boxes, share_their_work_among_threads) {
+  expect_solved<double>({{40, 52, 60}, "DNPPNN", 1}, 1e-10);
+  expect_solved<double>({{61, 50, 40}, "PPNDDD", 0}, 1e-10);
+  expect_solved<float>({{40, 52, 60}, "NNDDPP", 1, std::vector<double>(40, 0.025), true}, 1e-2);
+}

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,9 @@ template <class T> struct problem {
                  steps = std::vector<T>(8, T(0.125));
   dfti_node *first = nullptr, *second = nullptr;
 
-  explicit problem(kind k, const char *letters = "DDDDDD", int64_t n = 8, double q = 1) : k(k) {
+  explicit problem(kind k, const char *letters = "DDDDDD", int64_t n = 8, double q = 1, bool inner_points = false)
+      : k(k) {
+    ints[4] = inner_points;
     const T lo = 0, hi = 1, value = T(q);
     if (k == plane)
       use::init_2d(&lo, &hi, &lo, &hi, &n, &n, letters, &value, ints, params.data(), &status);
@@ -132,6 +135,7 @@ template <class T> void check_refusals() {
       {plane, "DDDD", 9, [](auto &p) { p.ints[5] = 16; }, -100, 80},
       {plane, "DDDD", 9, [](auto &p) { p.ints[9] = 3; }, -100, 99},
       {plane, "DDDD", 99, [](auto &p) { p.params[1] = 0; }, -100, 162},
+      {plane, "DDDD", 0, [](auto &p) { p.params[0] = std::numeric_limits<T>::denorm_min(); }, -2, 156},
       {space, "DDDDDD", 0, [](auto &p) { p.ints[14] = 0; }, -100, 36},
       {space, "DDDDDD", 0, [](auto &p) { p.ints[5] = -1; }, -100, 84},
       {space, "DDDDDP", 0, {}, -100, single ? 119 : 1198},
@@ -233,6 +237,18 @@ TEST(solver_calls, survive_every_failing_allocation) {
       }
     }
   }
+}
+
+// Only free steps know grids of inner points. An init that was told of one mustn't make a smaller box.
+TEST(solver_calls, take_whole_boxes_whatever_the_init_left_out) {
+  problem<float> whole(space, "DNDDPP"), told(space, "DNDDPP", 8, 1, true);
+  EXPECT_EQ(std::vector<int64_t>(told.ints + 12, told.ints + 15), (std::vector<int64_t>{7, 6, 7}));
+  for (problem<float> *p : {&whole, &told}) {
+    EXPECT_EQ(p->commit(), 0);
+    EXPECT_EQ(p->solve(), 0);
+    EXPECT_EQ(p->free(), 0);
+  }
+  EXPECT_EQ(told.f, whole.f);
 }
 
 // Places and steps, as callers and later calls find them.

@@ -122,6 +122,11 @@ TEST(sphere, approaches_the_solution) {
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
+TEST(sphere, shares_its_work_among_threads) {
+  EXPECT_LT(error_of<double>(parts[1], 512), 1e-4);
+  EXPECT_LT(error_of<double>(parts[10], 512), 1e-4);
+}
+
 TEST(sphere, takes_another_right_hand_side) {
   for (const part &p : parts) {
     if (p.q != 1) continue;

@@ -118,6 +118,26 @@ TEST(trig_transforms, agree_with_their_definitions) {
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
+// Callers may keep tables: their angles are sums that drift, in the precision of the transform.
+TEST(trig_transforms, add_up_the_angles_of_their_tables) {
+  const int64_t n = 1000, type = 4;
+  std::vector<float> params(table_length(n, type)), f(n + 1);
+  int64_t int_params[20], status;
+  dfti_node *handle = nullptr;
+  api<float>::tt_init(&n, &type, int_params, params.data(), &status);
+  api<float>::tt_commit(f.data(), &handle, int_params, params.data(), &status);
+  const float step = float(pi) / float(n);
+  float whole = 0, quarter = -step / 4;
+  for (int64_t k = 1; k <= n; ++k) {
+    quarter += step / 2;
+    ASSERT_EQ(params[n + 1 + k], float(std::sin(double(quarter)))) << k;
+    if (k > n / 2) continue;
+    whole += step;
+    ASSERT_EQ(params[2 * k], float(std::cos(double(whole)))) << k;
+  }
+  zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
+}
+
 // What a call leaves in the status, and whether the next ones are refused.
 TEST(trig_transforms, check_their_parameters_and_ends) {
   const struct {
