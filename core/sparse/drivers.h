@@ -56,15 +56,16 @@ template <class Run> auto run_with_type(int32_t data_type, const Run &run) {
   }
 }
 
-// Refills a record whose matrix got new values. Operations with one handle may start at the same time: one of them does
-// it, the others wait.
+// Calls fill(line) for a record whose matrix got new values: the only line that has them, or -1. Operations with one
+// handle may start at the same time: one of them does it, the others wait.
 template <class Record, class Fill> void refresh(Record &record, const Fill &fill) {
   const std::atomic_ref changed(record.values_changed);
   if (!changed.load(std::memory_order_acquire)) return;
   static std::mutex turn;
   const std::lock_guard lock(turn);
-  if (!changed.load(std::memory_order_relaxed)) return;
-  fill();
+  const index_t lines = changed.load(std::memory_order_relaxed);
+  if (!lines) return;
+  fill(lines > 0 ? lines - 1 : -1);
   changed.store(0, std::memory_order_release);
 }
 

@@ -57,19 +57,9 @@ template <class T> ZELK_INLINE void prefetch_behind(const T *elements, int64_t c
 
 // ---- lines as they are stored ----
 
-// add_half_whole() for registers.
-struct half_whole_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    if constexpr (is_complex<T>)
-      return combine_parts(add_half_fused<T>(sum, a, x), add_whole_product<T>(sum, a, x));
-    else
-      return fma(a, x, sum);
-  }
-};
-
 template <bool fuses_last> struct stored_lines {
   template <class T> static constexpr row_sum order() {
-    if (is_complex<T>) return sizeof(T) == 8 ? rounded_by_8 : rounded_by_4;
+    if (is_complex<T>) return is_single<T> ? rounded_by_8 : rounded_by_4;
     return by_quarters<T>;
   }
 

@@ -2,14 +2,13 @@
 // the lines along the third dimension. Backward the same in reverse, by descriptors of one dimension each way.
 //
 // Rows have N1 real numbers, or h + 1 complex ones, h = N1/2 rounded down. Before the second dimension goes back,
-// columns 0 and (N1 even) h are the half spectra of real signals, so two real transforms take them.
+// columns 0 and (N1 even) h are the spectra of real signals, of which only half is read.
 #include <algorithm>
 #include <cstring>
 
 #include "dense/copies.h"
 #include "dft/backends.h"
 #include "dft/install.h"
-#include "dft/mixed/mixed.h"
 #include "dft/node.h"
 #include "dft/share.h"
 #include "dft/spectrum.h"

@@ -1,4 +1,5 @@
-// Last bits are part of the contract.
+// Short transforms of several columns at once, in registers of interleaved numbers. Last bits are part of the contract:
+// tests/dft/small has a scalar model.
 #include "dft/small/columns.h"
 
 #include <array>

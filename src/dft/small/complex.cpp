@@ -38,9 +38,8 @@ template <class T, int rank, kpx_dir dir> static void transform(const dfti_dim *
   if constexpr (rank == 3) {
     const int64_t stride = dims[2].output_stride;
     const bool without_gaps = dims[1].output_stride == n;
-    for (int64_t j = 0; j < (without_gaps ? 1 : n); ++j) {
+    for (int64_t j = 0; j < (without_gaps ? 1 : n); ++j)
       run_far_columns(columns, n, out + 2 * dims[1].output_stride * j, stride, without_gaps ? n * n : n);
-    }
   }
 }
 

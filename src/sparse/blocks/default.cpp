@@ -14,9 +14,10 @@ template <class T> static void add_vector(int64_t n, const T *x, T *y) {
 // y := alpha·sums + beta·y
 template <class T> static void put_row(int64_t n, T alpha, const T *sums, T beta, T *y) {
   if constexpr (is_complex<T>) {
-    for (int64_t i = 0; i < n; ++i) put_sum<true>(alpha, load<T>(sums + i), beta, y + i);
+    for (int64_t i = 0; i < n; ++i) put_sum<scaling_order::alpha_s_y>(alpha, load<T>(sums + i), beta, y + i);
   } else {
-    each_register<T>(0, n, [=]<class V>(V, int64_t i) { put_sum<true>(alpha, load<V>(sums + i), beta, y + i); });
+    each_register<T>(
+        0, n, [=]<class V>(V, int64_t i) { put_sum<scaling_order::alpha_s_y>(alpha, load<V>(sums + i), beta, y + i); });
   }
 }
 

@@ -69,20 +69,10 @@ static void reduce_row(const block_matrix<T> &a, int64_t i, int64_t begin, int64
 
 // ---- diagonal blocks that are triangles ----
 
-// Takes a·x away from a sum, a complex product as a whole.
-struct inner_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    if constexpr (is_complex<T>)
-      return sum + crossed<T>(a, -x);
-    else
-      return subtracted<plain_step>::add<T, rounded>(sum, a, x);
-  }
-};
-
 // Upper triangles with 64-bit indices take their products in groups.
 template <class T, bool lower, bool column_major> constexpr row_sum inner_order() {
   if (lower || !wide_index) return rounded_one_by_one;
-  if (is_complex<T>) return sizeof(T) == 8 && !column_major ? folded_by_8 : folded_by_4;
+  if (is_complex<T>) return is_single<T> && !column_major ? folded_by_8 : folded_by_4;
   return column_major ? folded_blocks<T> : by_quarters<T>;
 }
 
@@ -96,11 +86,11 @@ static void solve_triangle(const block_matrix<T> &a, const T *block, const T *in
     const in_a_row<T> solved{y};
     E sum = load<E>(y + i);
     if (a.column_major)
-      sum = sum_row<inner_order<T, lower, true>()>(begin, end,
-                                                   products_of<inner_step>(at_steps<T>{block + i, size}, solved), sum);
+      sum = sum_row<inner_order<T, lower, true>()>(
+          begin, end, products_of<taken_whole_step>(at_steps<T>{block + i, size}, solved), sum);
     else
       sum = sum_row<inner_order<T, lower, false>()>(
-          begin, end, products_of<inner_step>(in_a_row<T>{block + i * size}, solved), sum);
+          begin, end, products_of<taken_whole_step>(in_a_row<T>{block + i * size}, solved), sum);
     store(y + i, inverse ? times<T>(load<E>(inverse + i), sum) : sum);
   }
 }

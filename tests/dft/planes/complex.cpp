@@ -140,6 +140,7 @@ protected:
   static constexpr const dfti_bkd *four[] = {&backends<T>::cmd_4d, nullptr};
   static constexpr const dfti_bkd *square[] = {&backends<T>::cmd_square2, nullptr};
   static constexpr const dfti_bkd *cube[] = {&backends<T>::cmd_cube3, nullptr};
+  static constexpr const dfti_bkd *eight[] = {&cmd_small_s, nullptr};
   static constexpr const dfti_bkd *split[] = {&cmd_split, &split_many, &backends<T>::split_one, nullptr};
 };
 using precisions = testing::Types<float, double>;
@@ -202,6 +203,15 @@ TYPED_TEST(planes, of_short_edges) {
   }
 }
 
+TYPED_TEST(planes, with_a_side_of_eight) {
+  using T = TypeParam;
+  if (sizeof(T) == 8) return;
+  for (const indices &lengths : {indices{8, 16}, {24, 8}, {8, 600}}) {
+    check<T>(dense(lengths), this->eight);
+    check<T>(dense(lengths, DFT_OUT_OF_PLACE, 3), this->eight);
+  }
+}
+
 TYPED_TEST(planes, with_split_storage) {
   using T = TypeParam;
   for (int32_t placement : {DFT_IN_PLACE, DFT_OUT_OF_PLACE}) {
@@ -236,6 +246,8 @@ TYPED_TEST(planes, of_other_layouts_are_declined) {
                {this->three, dense({20, 20, 17})},
                {this->three, swapped},
                {this->three, wide},
+               {this->eight, dense({8, 12})},
+               {this->eight, dense({8, 16}, DFT_IN_PLACE, 1, 2)},
                {this->square, dense({17, 17})},
                {this->square, dense({8, 9})},
                {this->square, strided},

@@ -167,6 +167,7 @@ protected:
   static constexpr const dfti_bkd *cube[] = {&backends<R>::rmd_cube3, nullptr};
   static constexpr const dfti_bkd *two[] = {&backends<R>::rmd_2d_even, nullptr};
   static constexpr const dfti_bkd *three[] = {&backends<R>::rmd_3d, nullptr};
+  static constexpr const dfti_bkd *batched[] = {&backends<R>::rmd_batched2, nullptr};
 };
 using precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(real_planes, precisions);
@@ -221,6 +222,20 @@ TYPED_TEST(real_planes, of_three_dimensions) {
   }
 }
 
+TYPED_TEST(real_planes, that_lie_side_by_side) {
+  using R = TypeParam;
+  const int64_t width = 32 / sizeof(R);
+  for (int64_t count : {width, 3 * width, 16 * width}) {
+    for (int32_t threads : {1, 3}) {
+      for (const indices &lengths : {indices{2, 4}, {2, 5}, {8, 8}, {16, 9}, {36, 7}}) {
+        const int64_t step = count + 1, row = step * lengths[0] + 2;
+        check<R>({lengths, {step, row}, {step, row + 3}, count, 1, 1, DFT_OUT_OF_PLACE, threads, 0.5, 0.25, 3, 5},
+                 this->batched);
+      }
+    }
+  }
+}
+
 TYPED_TEST(real_planes, of_other_layouts_are_declined) {
   using R = TypeParam;
   layout odd = dense({16, 16}), strided = odd, close = dense({16, 16}, DFT_OUT_OF_PLACE, true, 1, 2);
@@ -239,6 +254,9 @@ TYPED_TEST(real_planes, of_other_layouts_are_declined) {
                {this->three, dense({16, 8, 9})},
                {this->three, dense({9, 9, 9})},
                {this->three, {{16, 10, 9}, {1, 200, 20}, {1, 200, 20}}},
+               {this->batched, {{34, 8}, {8, 300}, {8, 300}, 8, 1, 1}},
+               {this->batched, {{9, 8}, {8, 72}, {8, 72}, 8, 1, 1}},
+               {this->batched, {{8, 8}, {6, 48}, {6, 48}, 6, 1, 1}},
                {this->square, dense({8, 9})},
                {this->cube, dense({16, 16, 16}, DFT_OUT_OF_PLACE, true, 2)}};
   for (const auto &c : cases) {
@@ -257,7 +275,8 @@ TYPED_TEST(real_planes, leave_nothing_behind_when_memory_is_short) {
     layout l;
   } cases[] = {{this->two, dense({20, 18}, DFT_OUT_OF_PLACE, true, 2)},
                {this->three, dense({16, 9, 10}, DFT_OUT_OF_PLACE, true, 2)},
-               {this->three, dense({17, 9, 10})}};
+               {this->three, dense({17, 9, 10})},
+               {this->batched, {{8, 8}, {16, 128}, {16, 128}, 16, 1, 1}}};
   for (const auto &c : cases) {
     std::vector<R> x(8000), y(8000);
     int failures = 0;
