@@ -28,6 +28,7 @@ static struct {
   const void *task;
   int size;
   unsigned rounding; // the caller's modes of floating-point arithmetic
+  uint16_t long_rounding;
 } work;
 
 alignas(64) static std::atomic<int> at_work; // members that haven't ended yet, the caller not counted
@@ -35,6 +36,14 @@ alignas(64) static std::atomic<int> taken;   // whether a call has the team
 static int standing = 1;                     // members that there are, with the caller. Owned by whoever has the team
 
 static thread_local bool inside_body;
+
+// The modes of the arithmetic of long doubles.
+static uint16_t long_modes() {
+  uint16_t modes;
+  asm volatile("fnstcw %0" : "=m"(modes));
+  return modes;
+}
+static void set_long_modes(uint16_t modes) { asm volatile("fldcw %0" : : "m"(modes)); }
 
 // Waits until the value isn't `old` any more, attentively for a moment, then asleep.
 template <class T> static T next_value(const std::atomic<T> &value, T old) {
@@ -56,6 +65,7 @@ static void stand(int rank) {
     seen = next_value(calls[rank].number, seen);
     if (seen % 2 != 0 || !calls[rank].take(seen++)) continue;
     _mm_setcsr(work.rounding);
+    set_long_modes(work.long_rounding);
     work.body(work.task, rank, work.size);
     if (at_work.fetch_sub(1, std::memory_order_acq_rel) == 1) at_work.notify_one();
   }
@@ -103,7 +113,7 @@ static int run(int wanted, void (*body)(const void *task, int rank, int size), c
     size = std::min(wanted, most_members);
     if (size > standing) grow(size);
     size = std::min(size, standing);
-    work = {body, task, size, _mm_getcsr()};
+    work = {body, task, size, _mm_getcsr(), long_modes()};
     at_work.store(size - 1, std::memory_order_relaxed);
     for (int rank = 1; rank < size; ++rank) {
       calls[rank].number.fetch_add(1, std::memory_order_release);

@@ -66,6 +66,25 @@ ZELK_EXPORT int32_t zelk_dft_compute_forward_dz_out_par ZELK_DFT_PAR_OUT_ARGS;
 ZELK_EXPORT int32_t zelk_dft_compute_backward_cs_out_par ZELK_DFT_PAR_OUT_ARGS;
 ZELK_EXPORT int32_t zelk_dft_compute_backward_zd_out_par ZELK_DFT_PAR_OUT_ARGS;
 
+/* ---- descriptors for domains that transform ---- */
+
+/* Real lines, transformed in place one a call; threads may share the descriptor. A failed creation leaves the handle
+ * empty, as a release does, and an empty handle is refused. Domain DFT_REAL, rank 1. */
+ZELK_EXPORT int32_t zelk_dft_dfti_create_descriptor_s_1d(dfti_node **handle, float precision, int64_t domain,
+                                                         int64_t rank, int64_t length);
+ZELK_EXPORT int32_t zelk_dft_dfti_create_descriptor_d_1d(dfti_node **handle, double precision, int64_t domain,
+                                                         int64_t rank, int64_t length);
+/* 10: storage of the spectrum; 21: its packed format; 26: threads that share the descriptor. */
+ZELK_EXPORT int32_t zelk_dft_dfti_set_value_intval(dfti_node **handle, const int64_t *parameter, const int64_t *value);
+ZELK_EXPORT int32_t zelk_dft_dfti_commit_descriptor_external(dfti_node **handle);
+ZELK_EXPORT int32_t zelk_dft_dfti_free_descriptor_external(dfti_node **handle);
+ZELK_EXPORT int32_t zelk_dft_dfti_compute_forward_s(dfti_node **handle, float *data);
+ZELK_EXPORT int32_t zelk_dft_dfti_compute_forward_d(dfti_node **handle, double *data);
+ZELK_EXPORT int32_t zelk_dft_dfti_compute_backward_s(dfti_node **handle, float *data);
+ZELK_EXPORT int32_t zelk_dft_dfti_compute_backward_d(dfti_node **handle, double *data);
+/* What a status means, cut to `size` bytes with the terminator. */
+ZELK_EXPORT void zelk_dft_dfti_error_message_external(char *text, int64_t size, const int64_t *status);
+
 ZELK_END
 
 #endif

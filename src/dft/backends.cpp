@@ -23,16 +23,13 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
 template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
     // small cubes
     // small squares
-    // two dimensions
+    &backends<T>::cmd_2d,
     // single precision, two dimensions
-    // three dimensions
-    // four dimensions
-    // split storage, more dimensions
-    &split_many, &backends<T>::split_one, &general<core_commit>, nullptr};
+    &backends<T>::cmd_3d, &backends<T>::cmd_4d, &cmd_split, &split_many, &backends<T>::split_one,
+    &general<core_commit>, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
-    // short ones
-    // long ones of even length
+    &backends<T>::r1d_small, &backends<T>::r1d_large,
     // batches of short ones
     &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
 

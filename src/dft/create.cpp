@@ -188,6 +188,15 @@ int32_t make_inner(dfti_node **inner, int32_t precision, int32_t domain, const i
   return status;
 }
 
+int32_t create_split_inner(dfti_node **inner, const dfti_node *node, int64_t length) {
+  if (const int32_t status = zelk_dft_avx2_dfti_create_node(inner, node->precision, node->domain, 1, &length, nullptr))
+    return status;
+  const auto take = [&](auto... field) { (((*inner)->*field = node->*field), ...); };
+  take(&dfti_node::complex_storage, &dfti_node::placement, &dfti_node::bkdlist, &dfti_node::services,
+       &dfti_node::forward_scale, &dfti_node::backward_scale, &dfti_node::thread_limit, &dfti_node::thread_setting);
+  return DFT_OK;
+}
+
 void destroy_inner(dfti_node **inner) {
   if (*inner) (*inner)->destroy(*inner);
   *inner = nullptr;

@@ -51,6 +51,9 @@ struct inner_settings {
 };
 // On failure nothing is left, and `inner` is null.
 int32_t make_inner(dfti_node **inner, int32_t precision, int32_t domain, const inner_settings &settings);
+// The same for split storage, with the node's own settings and list. Its internal dimensions are the caller's to make,
+// before it is committed; on failure it stays for destroy_inner().
+int32_t create_split_inner(dfti_node **inner, const dfti_node *node, int64_t length);
 // Destroys it, if there is one.
 void destroy_inner(dfti_node **inner);
 

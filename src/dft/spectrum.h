@@ -15,6 +15,13 @@ inline int32_t kernel_format(const dfti_node *node) {
   return paired && format_of(node) == DFT_CCS ? int32_t(DFT_PERM) : format_of(node);
 }
 
+// A spectrum along one dimension as complex numbers X(0) .. X(n/2); then offsets and distances count these, or reals.
+inline bool is_whole(const dfti_node *node) {
+  return node->conj_even_storage == DFT_PAIRS ||
+         (node->conj_even_storage == DFT_PACKED && node->packed_format == DFT_CCS);
+}
+inline int64_t spectrum_unit(const dfti_node *node) { return node->conj_even_storage == DFT_PAIRS ? 2 : 1; }
+
 struct spectrum_order {
   int64_t pair;  // the real part of X(1); the others follow
   int64_t last;  // X(n/2) for even n

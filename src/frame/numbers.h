@@ -1,4 +1,4 @@
-// Integer powers, and conversions to integers that answer -2147483648 for whatever doesn't fit.
+// Integer powers, conversions to integers that answer -2147483648 for whatever doesn't fit, and sizes as numbers.
 #pragma once
 
 #include <cstdint>
@@ -32,5 +32,14 @@ inline int32_t dint_trunc(const double *x) { return truncated(*x); }
 // To the nearest, halves away from zero. The sum with one half is rounded to the type of x.
 inline int32_t snint(const float *x) { return truncated(*x > 0 ? *x + 0.5f : *x - 0.5f); }
 inline int32_t dnint(const double *x) { return truncated(*x > 0 ? *x + 0.5 : *x - 0.5); }
+
+// A size as a number that never converts back to less, and always converts back.
+template <class R> inline R rounded_up(int64_t n) {
+  constexpr R most = sizeof(R) == 4 ? 0x1p63 - 0x1p39 : 0x1p63 - 0x1p10;
+  R value = R(n);
+  if (value > most) return most;
+  if (int64_t(value) < n) value = value * (1 + std::numeric_limits<R>::epsilon());
+  return value > most ? most : value;
+}
 
 } // namespace zelk

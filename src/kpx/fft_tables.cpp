@@ -148,20 +148,18 @@ void kpx_fft_real_tables(kpx_fft_spec<T> *spec, int order, const kpx_sine_table<
   const int64_t quarter = int64_t(1) << (order - 2);
   const kpx_real_table form = kpx_fft_real_form<T>(order);
   const bool two_levels = form == kpx_real_table::two_levels;
-  const int64_t entries = two_levels ? kpx_fine_entries<T> : quarter;
-  const int64_t coarse = two_levels ? quarter / kpx_fine_entries<T> : 0;
+  const auto roots = [&](int64_t k) { return sines(k, order); };
   for (bool forward : {true, false}) {
-    T *table = tables->take<T>(2 * (entries + coarse));
+    T *table = tables->take<T>(two_levels ? kpx_two_levels_length<T>(2 * quarter) : 2 * quarter);
     (forward ? spec->real_fwd_twiddles : spec->real_inv_twiddles) = table;
     if (!table) continue;
-    for (int64_t k = 1; k <= entries; ++k) {
-      const auto [cos, minus_sin] = sines(k, order);
-      kpx_put_real_entry(table, form, forward, k, cos, minus_sin);
+    if (two_levels) {
+      kpx_fill_two_levels(table, 2 * quarter, roots);
+      continue;
     }
-    for (int64_t p = 0; p < coarse; ++p) {
-      const auto [cos, minus_sin] = sines(p * kpx_fine_entries<T>, order);
-      table[2 * (entries + p)] = cos;
-      table[2 * (entries + p) + 1] = minus_sin;
+    for (int64_t k = 1; k <= quarter; ++k) {
+      const auto [cos, minus_sin] = roots(k);
+      kpx_put_real_entry(table, form, forward, k, cos, minus_sin);
     }
   }
 }

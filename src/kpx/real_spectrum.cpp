@@ -80,9 +80,13 @@ static ZELK_INLINE cnum<V> turn_of(const lane_type<V> *table, int64_t k) {
   }
 }
 
-// Calls step with every k = 1 .. m/2 and m - k, whole registers first. In the middle both may meet in one number.
+struct pair_range {
+  int64_t first, end;
+};
+
+// Calls step with every k of the range and m - k, whole registers first. In the middle both may meet in one number.
 template <class T, kpx_real_table form, bool forward, class Step>
-static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, const Step &step) {
+static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, pair_range range, const Step &step) {
   auto at = [&](auto v, int64_t k) {
     using V = decltype(v);
     cnum<V> front = load_front<V>(src + 2 * k), back = load_back<V>(src + 2 * (m - k));
@@ -90,27 +94,24 @@ static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, const St
     store_front(dst + 2 * k, front);
     store_back(dst + 2 * (m - k), back);
   };
-  int64_t k = 1;
-  for (; k + lanes<reg<T>> <= m / 2 + 1; k += lanes<reg<T>>) at(reg<T>{}, k);
-  for (; k <= m / 2; ++k) at(T{}, k);
+  int64_t k = range.first;
+  for (; k + lanes<reg<T>> <= range.end; k += lanes<reg<T>>) at(reg<T>{}, k);
+  for (; k < range.end; ++k) at(T{}, k);
 }
 
-template <class T, bool forward, class Step>
-static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, const Step &step) {
+template <class T, bool forward, class Step> static void
+walk_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, pair_range range, const Step &step) {
   if (form == kpx_real_table::in_order)
-    walk_pairs<T, kpx_real_table::in_order, forward>(src, dst, m, table, step);
+    walk_pairs<T, kpx_real_table::in_order, forward>(src, dst, m, table, range, step);
   else if (form == kpx_real_table::exchanged)
-    walk_pairs<T, kpx_real_table::exchanged, forward>(src, dst, m, table, step);
+    walk_pairs<T, kpx_real_table::exchanged, forward>(src, dst, m, table, range, step);
   else
-    walk_pairs<T, kpx_real_table::two_levels, forward>(src, dst, m, table, step);
+    walk_pairs<T, kpx_real_table::two_levels, forward>(src, dst, m, table, range, step);
 }
 
-template <class T> void kpx_real_post(T *data, int64_t m, const T *table, kpx_real_table form) {
-  auto *ends = anywhere(data);
-  const T re = ends[0], im = ends[1];
-  ends[0] = re + im;
-  ends[1] = re - im;
-  walk_pairs<T, true>(data, data, m, table, form, [](auto &front, auto &back, auto w) {
+template <class T>
+void kpx_real_post_pairs(T *data, int64_t m, const T *table, kpx_real_table form, int64_t first, int64_t end) {
+  walk_pairs<T, true>(data, data, m, table, form, {first, end}, [](auto &front, auto &back, auto w) {
     auto a = front.re - back.re, s = front.im + back.im;
     auto g = fma(a, w.im, s * w.re), h = fma(s, w.im, -(a * w.re));
     auto back_re = front.re - g, back_im = h - front.im;
@@ -119,16 +120,29 @@ template <class T> void kpx_real_post(T *data, int64_t m, const T *table, kpx_re
   });
 }
 
-template <class T>
-void kpx_real_pre(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, kpx_spectrum from) {
-  const T first = anywhere(src)[0], last = anywhere(src)[from == kpx_spectrum::half ? 2 * m : 1];
-  walk_pairs<T, false>(src, dst, m, table, form, [](auto &front, auto &back, auto w) {
+template <class T> void kpx_real_post(T *data, int64_t m, const T *table, kpx_real_table form) {
+  auto *ends = anywhere(data);
+  const T re = ends[0], im = ends[1];
+  ends[0] = re + im;
+  ends[1] = re - im;
+  kpx_real_post_pairs(data, m, table, form, 1, m / 2 + 1);
+}
+
+template <class T> void kpx_real_pre_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form,
+                                           int64_t first, int64_t end) {
+  walk_pairs<T, false>(src, dst, m, table, form, {first, end}, [](auto &front, auto &back, auto w) {
     auto p = front.re + back.re, t = front.im - back.im;
     auto a = front.re - back.re, s = front.im + back.im;
     auto u = fma(a, w.im, -(w.re * s)), v = fma(a, w.re, w.im * s);
     front = {p + u, t + v};
     back = {p - u, v - t};
   });
+}
+
+template <class T>
+void kpx_real_pre(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, kpx_spectrum from) {
+  const T first = anywhere(src)[0], last = anywhere(src)[from == kpx_spectrum::half ? 2 * m : 1];
+  kpx_real_pre_pairs(src, dst, m, table, form, 1, m / 2 + 1);
   anywhere(dst)[0] = first + last;
   anywhere(dst)[1] = first - last;
 }
@@ -165,6 +179,8 @@ template <class T> void kpx_paired_to(kpx_spectrum to, T *data, int64_t n) {
 
 #define SPECTRA(T)                                                                                                     \
   template void kpx_real_post(T *, int64_t, const T *, kpx_real_table);                                                \
+  template void kpx_real_post_pairs(T *, int64_t, const T *, kpx_real_table, int64_t, int64_t);                        \
+  template void kpx_real_pre_pairs(const T *, T *, int64_t, const T *, kpx_real_table, int64_t, int64_t);              \
   template void kpx_real_pre(const T *, T *, int64_t, const T *, kpx_real_table, kpx_spectrum);                        \
   template T *kpx_half_to_paired(const T *, T *, int64_t);                                                             \
   template void kpx_paired_to(kpx_spectrum, T *, int64_t);

@@ -8,6 +8,8 @@
 // each pair exchanged, which suits the registers better and serves the powers of two.
 #pragma once
 
+#include <algorithm>
+
 #include "kpx/kpx.h"
 
 namespace zelk {
@@ -50,6 +52,32 @@ template <class T> void kpx_real_post(T *data, int64_t m, const T *table, kpx_re
 // X, from the paired or the half layout, to 2 Z. dst may be src.
 template <class T>
 void kpx_real_pre(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form, kpx_spectrum from);
+
+// What both do to the numbers k and m - k for first <= k < end, which may be shared out from 1 to m/2: shares begin at
+// 1 and a multiple of kpx_real_block. The numbers 0 and m are left.
+inline constexpr int64_t kpx_real_block = 128;
+template <class T>
+void kpx_real_post_pairs(T *data, int64_t m, const T *table, kpx_real_table form, int64_t first, int64_t end);
+template <class T> void kpx_real_pre_pairs(const T *src, T *dst, int64_t m, const T *table, kpx_real_table form,
+                                           int64_t first, int64_t end);
+
+// The table of two levels for m, which serves both directions: its length, and its entries by way of
+// sines(k) -> {cos(theta), -sin(theta)}.
+template <class T> int64_t kpx_two_levels_length(int64_t m) {
+  return 2 * (kpx_fine_entries<T> + std::max<int64_t>(m / 2 - 1, 0) / kpx_fine_entries<T> + 1);
+}
+template <class T, class Sines> void kpx_fill_two_levels(T *table, int64_t m, const Sines &sines) {
+  constexpr int64_t fine = kpx_fine_entries<T>;
+  for (int64_t k = 1; k <= fine; ++k) {
+    const auto [cos, minus_sin] = sines(k);
+    kpx_put_real_entry(table, kpx_real_table::two_levels, true, k, cos, minus_sin);
+  }
+  for (int64_t i = fine; 2 * i < kpx_two_levels_length<T>(m); ++i) {
+    const auto [cos, minus_sin] = sines((i - fine) * fine);
+    table[2 * i] = cos;
+    table[2 * i + 1] = minus_sin;
+  }
+}
 
 // A spectrum of n real points from the half to the paired layout; dst may be src. Returns dst.
 template <class T> T *kpx_half_to_paired(const T *src, T *dst, int64_t n);

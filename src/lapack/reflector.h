@@ -23,7 +23,7 @@ template <class T> inline real_of<T> length_with(T alpha, real_of<T> rest) {
     const R re = std::fabs(alpha.re), im = std::fabs(alpha.im), most = std::max({re, im, rest});
     const R inverse = 1 / most;
     if (most == 0) return re + rest + im;
-    const bool divides = std::isinf(inverse); // subnormal numbers
+    const bool divides = std::isinf(inverse) || inverse == 0; // subnormal numbers, flushed ones
     const auto part = [=](R x) { return divides ? x / most : x * inverse; };
     const R a = std::is_same_v<R, double> ? im / most : part(im), b = part(re), c = part(rest);
     return most * std::sqrt(fma(a, a, b * b) + c * c);
@@ -53,13 +53,15 @@ inline T make_reflector(int64_t count, T &alpha, T *x, bool divides, real_of<T> 
     else
       return alpha >= 0 ? -length : length;
   };
+  const auto scale = [&](R by) {
+    multiply(number<T>(by));
+    alpha = times(number<T>(by), alpha);
+    size = size * by;
+  };
+  const bool is_huge = 1 / size == 0 && size <= std::numeric_limits<R>::max(); // where subnormal numbers are flushed
+  if (is_huge) scale(R(0.125));
   int64_t passes = 0;
-  for (; size < least; ++passes) {
-    const T factor = number<T>(1 / least);
-    multiply(factor);
-    alpha = times(factor, alpha);
-    size = size * (1 / least);
-  }
+  for (; size < least; ++passes) scale(1 / least);
   R beta = opposite(passes > 0 ? again() : size);
   T tau;
   if constexpr (is_complex<T>) {
@@ -82,6 +84,7 @@ inline T make_reflector(int64_t count, T &alpha, T *x, bool divides, real_of<T> 
     }
   }
   for (; passes > 0; --passes) beta = beta * least;
+  if (is_huge) beta = beta * 8;
   alpha = number<T>(beta);
   return tau;
 }

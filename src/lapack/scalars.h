@@ -1,11 +1,10 @@
-// Formulas for single numbers: moduli and roots that neither overflow nor vanish, signs, sizes as numbers.
+// Formulas for single numbers: moduli and roots that neither overflow nor vanish, signs.
 #pragma once
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <cstdint>
-#include <limits>
 
 #include "simd/reg.h"
 
@@ -89,15 +88,6 @@ inline float cosine(float x) { return float(std::cos(double(x))); }
 template <class R> inline R with_sign(R a, R b) {
   if (b < 0) return a <= 0 ? a : -a;
   return a >= 0 || std::isnan(a) ? a : -a;
-}
-
-// A size as a number that never converts back to less, and always converts back.
-template <class R> inline R rounded_up(int64_t n) {
-  constexpr R most = sizeof(R) == 4 ? 0x1p63 - 0x1p39 : 0x1p63 - 0x1p10;
-  R value = R(n);
-  if (value > most) return most;
-  if (int64_t(value) < n) value = value * (1 + std::numeric_limits<R>::epsilon());
-  return value > most ? most : value;
 }
 
 } // namespace zelk

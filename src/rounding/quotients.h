@@ -171,7 +171,8 @@ template <class T> inline T divided_reciprocal(T d) {
   if constexpr (!is_complex<T>) {
     return 1 / d;
   } else {
-    if (std::max(std::fabs(d.re), std::fabs(d.im)) >= std::numeric_limits<R>::max() / 2) {
+    const R larger = std::max(std::fabs(d.re), std::fabs(d.im));
+    if (larger >= std::numeric_limits<R>::max() / 2 && std::isfinite(larger)) {
       const T x = divided_reciprocal<T>({d.re / 4, d.im / 4});
       return {x.re / 4, x.im / 4};
     }

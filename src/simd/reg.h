@@ -309,6 +309,23 @@ template <class V> ZELK_INLINE V flip_signs(V v, V signs) {
   }
 }
 
+template <class V> ZELK_INLINE V square_root(V v) {
+  if constexpr (std::is_same_v<V, float>)
+    return __builtin_sqrtf(v);
+  else if constexpr (std::is_same_v<V, double>)
+    return __builtin_sqrt(v);
+  else if constexpr (sizeof(V) == 8)
+    return low_half(square_root(reg<float, 4>{v[0], v[1]}));
+  else if constexpr (sizeof(V) == 32 && lanes<V> == 4)
+    return V(_mm256_sqrt_pd(__m256d(v)));
+  else if constexpr (sizeof(V) == 32)
+    return V(_mm256_sqrt_ps(__m256(v)));
+  else if constexpr (lanes<V> == 2)
+    return V(_mm_sqrt_pd(__m128d(v)));
+  else
+    return V(_mm_sqrt_ps(__m128(v)));
+}
+
 template <class V> ZELK_INLINE V abs(V v) {
   if constexpr (std::is_same_v<V, float>) {
     return __builtin_fabsf(v);

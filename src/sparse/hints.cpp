@@ -41,6 +41,14 @@ static sparse_status add_hint_node(sparse_handle &handle, const hint_kind &kind,
   }
   hint.optimizer = handle.format == sparse_csr ? kind.csr : handle.format == sparse_bsr ? kind.bsr : nullptr;
   if (!hint.optimizer) return sparse_success;
+  // One that was declined may do better now: other values, or more calls.
+  for (sparse_hint_node *node = handle.hints; node; node = node->next) {
+    if (node->applied != &applied || !node->done || !identical(*node, hint)) continue;
+    hint.next = node->next;
+    hint.applied = &applied;
+    *node = hint;
+    return sparse_success;
+  }
   auto *node = allocate_array<sparse_hint_node>(1);
   if (!node) return sparse_alloc_failed;
   *node = hint;

@@ -34,6 +34,17 @@ constexpr part read_part(member m) { return m.is_unit() ? strict_part(m) : m.is_
 
 namespace zelk::ZELK_WIDTH {
 
+// A part of each row that ends or begins at its diagonal, chosen at run time: a comparison serves both triangles.
+struct diagonal_side {
+  index_t turn, limit;
+  ZELK_INLINE bool has(index_t column, index_t own) const { return ((column - own) ^ turn) >= limit; }
+};
+
+// What a triangle leaves out, its stored diagonal included if it is taken as ones.
+constexpr diagonal_side outside(bool is_lower, bool is_unit) {
+  return {is_lower ? 0 : -1, index_t(is_lower) - is_unit};
+}
+
 // Words of T's length for some stored columns, one each, set where a column lies in the part. own(indices{}, lane)
 // gives the columns of their rows' diagonals, for as many lanes as `indices` has, from a lane on.
 template <part which, class R, int count, class Own>

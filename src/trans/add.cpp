@@ -18,7 +18,7 @@ template <> struct chains<zelk_complex_float> {
   static constexpr chain paired = {"xr xi yr yi", "xi xr yi yr"}, unpaired = {"xi xr yr yi", "xr xi yi yr"};
 };
 template <> struct chains<zelk_complex_double> {
-  static constexpr chain neither = {"xi yi xr yr", "xr xi yr yi"}, neither_single = {"xr yr|xi yi", "xr xi yr|yi"};
+  static constexpr chain neither = {"xi yi xr yr", "xr xi yr yi"}, neither_single = {"xr yr-xi yi", "xr xi yr|yi"};
   static constexpr chain second = {"xi xr yr yi", "xr xi yr yi"}, second_single = {"xi xr yr|yi", "xi xr yr|yi"};
   static constexpr chain first = {"xr xi yr yi", "xi xr yr yi"}, first_single = second_single;
   static constexpr chain both = {"xr xi yr yi", "xi yi xr yr"};

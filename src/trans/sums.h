@@ -19,7 +19,8 @@ template <class T, bool fuses_second = true> struct real_sum {
 };
 
 // The products that make the real and the imaginary part, named by the part of x or y that they hold: the first is
-// rounded, each other fused into the sum. After a bar a sum of its own begins, which then is added to the first.
+// rounded, each other fused into the sum. After a bar a sum of its own begins, which then is added to the first; after
+// a minus, one of negated products, which is subtracted.
 struct chain {
   char re[12], im[12];
   constexpr bool operator==(const chain &) const = default;
@@ -43,9 +44,8 @@ template <class T, chain order> struct complex_sum {
   static constexpr char letter(int part, int at) { return (part ? order.im : order.re)[at]; }
   static constexpr bool of_y(int part, int term) { return letter(part, 3 * term) == 'y'; }
   static constexpr bool imaginary(int part, int term) { return letter(part, 3 * term + 1) == 'i'; }
-  static constexpr bool begins(int part, int term) { return term > 0 && letter(part, 3 * term - 1) == '|'; }
-  static constexpr bool same_shape =
-      begins(0, 1) == begins(1, 1) && begins(0, 2) == begins(1, 2) && begins(0, 3) == begins(1, 3);
+  static constexpr char sign(int part, int term) { return term > 0 ? letter(part, 3 * term - 1) : ' '; }
+  static constexpr bool same_shape = sign(0, 1) == sign(1, 1) && sign(0, 2) == sign(1, 2) && sign(0, 3) == sign(1, 3);
 
   template <int part, int term, class V> static ZELK_INLINE V value(V x, V y) {
     const V v = of_y(part, term) ? y : x;
@@ -53,19 +53,23 @@ template <class T, chain order> struct complex_sum {
   }
 
   // Adds the products from `term` on, the real parts in the order of `re`, the imaginary parts in that of `im`.
-  template <int re, int im, int term, class V> ZELK_INLINE V add(V sum, V x, V y) const {
+  template <int re, int im, int term, bool negates = false, class V> ZELK_INLINE V add(V sum, V x, V y) const {
     if constexpr (term == 4) {
       return sum;
     } else {
-      const V factor = broadcast_pair<V>(weight[0][of_y(re, term)][imaginary(re, term)],
-                                         weight[1][of_y(im, term)][imaginary(im, term)]);
+      constexpr char before = sign(re, term);
+      constexpr bool negated = negates || before == '-';
+      const R a = weight[0][of_y(re, term)][imaginary(re, term)], b = weight[1][of_y(im, term)][imaginary(im, term)];
+      const V factor = negated ? broadcast_pair<V>(-a, -b) : broadcast_pair<V>(a, b);
       const V v = combine_parts(value<re, term>(x, y), value<im, term>(x, y));
       if constexpr (term == 0)
         return add<re, im, 1>(factor * v, x, y);
-      else if constexpr (begins(re, term))
+      else if constexpr (before == '|')
         return sum + add<re, im, term + 1>(factor * v, x, y);
+      else if constexpr (before == '-')
+        return sum - add<re, im, term + 1, true>(factor * v, x, y);
       else
-        return add<re, im, term + 1>(fma(factor, v, sum), x, y);
+        return add<re, im, term + 1, negated>(fma(factor, v, sum), x, y);
     }
   }
 

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cfenv>
 #include <thread>
 #include <vector>
 
@@ -81,15 +82,18 @@ TEST(team, leaves_calls_from_inside_and_calls_that_find_it_busy_alone) {
 
 TEST(team, rounds_as_its_caller_does) {
   headcount(4);
-  const unsigned nearest = _mm_getcsr();
-  std::vector<double> thirds(4);
-  const volatile double one = 1, three = 3;
-  for (unsigned direction : {_MM_ROUND_UP, _MM_ROUND_DOWN}) {
-    _MM_SET_ROUNDING_MODE(direction);
-    on_team(4, [&](int rank, int) { thirds[rank] = one / three; });
-    EXPECT_EQ(thirds, std::vector<double>(4, one / three));
-    _mm_setcsr(nearest);
-  }
+  const auto check = [](auto one) {
+    const volatile decltype(one) three = 3, numerator = one;
+    std::vector<decltype(one)> thirds(4);
+    for (int direction : {FE_UPWARD, FE_DOWNWARD}) {
+      fesetround(direction);
+      on_team(4, [&](int rank, int) { thirds[rank] = numerator / three; });
+      EXPECT_EQ(thirds, std::vector(4, numerator / three));
+      fesetround(FE_TONEAREST);
+    }
+  };
+  check(1.0);
+  check(1.0L);
 }
 
 // ---- in processes of their own ----

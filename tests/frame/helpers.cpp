@@ -121,4 +121,8 @@ TEST(numbers, powers_and_conversions) {
   const auto toward_zero = [](double x) { return dint_trunc(&x); };
   EXPECT_EQ(toward_zero(-2.9), -2);
   EXPECT_EQ(toward_zero(nan), none);
+
+  EXPECT_EQ(rounded_up<float>((1 << 24) + 1), (1 << 24) + 2);
+  EXPECT_EQ(rounded_up<double>((int64_t(1) << 53) + 1), 0x1p53 + 2);
+  EXPECT_EQ(rounded_up<float>(INT64_MAX), 0x1p63 - 0x1p39);
 }

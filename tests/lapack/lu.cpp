@@ -194,6 +194,51 @@ TEST(lu, pivots_at_the_ends_of_the_range) {
   }
 }
 
+TEST(lu, inverses_of_infinite_numbers) {
+  const float inf = std::numeric_limits<float>::infinity();
+  for_each_type([&](auto type) {
+    using T = decltype(type);
+    if constexpr (is_complex<T>) {
+      for (const T x : {T{inf, 0}, T{-inf, 1}, T{1, inf}}) {
+        const int64_t n = 1;
+        int64_t ipiv = 1, info = 5;
+        T a = x, work;
+        invert<T>(&n, &a, &n, &ipiv, &work, &n, &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_TRUE(a.re == 0 && a.im == 0) << x.re << " " << x.im;
+      }
+    }
+  });
+}
+
+// A negative zero in the first pivot's reciprocal meets products that cancel each other.
+TEST(lu, signs_of_exact_zeros_in_inverses) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    if constexpr (is_complex<T>) {
+      const int64_t n = 7;
+      const struct {
+        bool exchanges;
+        T pivot, l, result;
+      } cases[] = {{true, {-2, 0}, {-1, -1}, {1.5, 0}}, {false, {-0., 2}, {1, 1}, {0, -2.5}}};
+      for (const auto &one : cases) {
+        std::vector<T> a(n * n), work(n);
+        std::vector<int64_t> ipiv;
+        for (int64_t i = 0; i < n; ++i) {
+          a[i * (n + 1)] = {1, 0};
+          ipiv.push_back(i + 1);
+        }
+        a[0] = one.pivot;
+        a[1] = one.l;
+        a[n] = {2, -2};
+        int64_t info = 5;
+        invert<T>(&n, a.data(), &n, one.exchanges ? ipiv.data() : nullptr, work.data(), &n, &info);
+        EXPECT_TRUE(same_bits(a[0], one.result)) << one.exchanges;
+      }
+    }
+  });
+}
+
 TEST(lu, nan_and_ties) {
   const double nan = std::numeric_limits<double>::quiet_NaN();
   const int64_t n = 3, one = 1;

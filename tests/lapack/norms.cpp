@@ -249,7 +249,4 @@ TEST(scalars, special_values) {
   EXPECT_EQ(with_sign<double>(2, -5), -2);
   EXPECT_EQ(with_sign<double>(-3, -0.0), 3);
   EXPECT_TRUE(std::signbit(with_sign<double>(-0.0, 1)));
-  EXPECT_EQ(rounded_up<float>((1 << 24) + 1), (1 << 24) + 2);
-  EXPECT_EQ(rounded_up<double>((int64_t(1) << 53) + 1), 0x1p53 + 2);
-  EXPECT_EQ(rounded_up<float>(INT64_MAX), 0x1p63 - 0x1p39);
 }

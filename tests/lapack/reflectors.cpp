@@ -1,5 +1,6 @@
 // Factors Q·R and the reflectors behind them, against plain products in a wider type.
 #include <gtest/gtest.h>
+#include <immintrin.h>
 
 #include "tests/lapack/wide.h"
 #include "tests/support/elements.h"
@@ -126,6 +127,26 @@ TEST(qr, complex_vectors_in_bits) {
       }
     }
   });
+}
+
+// The reciprocals of the largest numbers are subnormal.
+TEST(qr, huge_numbers_where_tiny_ones_are_flushed) {
+  using c = zelk_complex_float;
+  const unsigned before = _mm_getcsr();
+  for (const int64_t m : {1, 2}) {
+    const int64_t n = 1, lwork = 0;
+    c a[] = {{0, 1e38f}, {1e38f, 0}}, tau, work;
+    int64_t info = 0;
+    _mm_setcsr(0x9fc0);
+    factor<c>(&m, &n, a, &m, &tau, &work, &lwork, &info);
+    _mm_setcsr(before);
+    EXPECT_NEAR(a[0].re / 1e38f, -std::sqrt(float(m)), 1e-6);
+    EXPECT_NEAR(tau.re, 1, 1e-6);
+    if (m == 2) {
+      EXPECT_NEAR(a[1].re, std::sqrt(2.f) / 3, 1e-6);
+      EXPECT_NEAR(a[1].im, -1 / 3.f, 1e-6);
+    }
+  }
 }
 
 TEST(qr, a_nan_reaches_the_diagonal) {

@@ -160,6 +160,23 @@ TEST(svd, ends_of_the_range) {
   EXPECT_NEAR(r.s[1] / most, 1, 1e-14);
 }
 
+// Rotations that make elements beside the diagonal equal but for some rounding errors: their difference is so small
+// that a quotient by it overflows.
+TEST(svd, elements_that_differ_by_next_to_nothing) {
+  using c = zelk_complex_float;
+  std::vector<c> a(16);
+  a[0] = {0, 62};
+  a[3] = a[4] = {0, -62};
+  a[7] = {124, 0};
+  a[13] = {-124, 0};
+  a[14] = {0, -124};
+  const auto r = decompose<c>('Y', 4, 4, a, 4);
+  double squares = 0;
+  for (const float s : r.s.values()) squares += double(s) * s;
+  EXPECT_NEAR(squares, 3 * 62 * 62 + 3 * 124 * 124, 0.1);
+  EXPECT_LE(std::max(skew<c>(4, r.u), skew<c>(4, r.vt)), 1e-5);
+}
+
 // Beside the diagonal of a matrix that is diagonal otherwise a NaN could pass for a small element.
 TEST(svd, a_nan_shows) {
   for_each_type([](auto type) {
@@ -280,6 +297,12 @@ TEST(secular, roots) {
                       {0.000183656666f, -0.0017834605f, 0.999950826f, -0.00249014329f, -0.00942943431f},
                       0.114664592f},
                      "tiny pole");
+  // Steps go to and fro between two numbers beside the second root.
+  check_roots<float>(zelk_lapack_ps_avx2_slasd4,
+                     {{0, 0x1.5d23ep-7, 0x1.4d8f16p-2, 0x1.001cd2p0},
+                      {0x1.3d39bp-4, 0x1.d76092p-1, -0x1.7cea4cp-2, 0x1.6eb256p-4},
+                      0x1.74ae82p-6},
+                     "to and fro");
 }
 
 // ---- joined halves ----

@@ -116,11 +116,15 @@ TEST(sparse_hints, run_their_optimizer_once) {
     EXPECT_EQ(applied->core_word, 3);
     EXPECT_FALSE(applied->next_applied->next_applied);
 
+    // One that was declined gets another chance, in the same record.
+    EXPECT_TRUE(handle->hints->done);
+    EXPECT_FALSE(hint(general, succeed));
+    EXPECT_FALSE(handle->hints->done);
+
     EXPECT_FALSE(hint(lower, succeed)) << "prepared before";
     EXPECT_FALSE(hint({23, 40, 50}, succeed));
     EXPECT_TRUE(hint({23, 41, 50}, succeed)) << "another triangle";
     EXPECT_TRUE(hint({23, 40, 51}, succeed)) << "another diagonal";
-    EXPECT_TRUE(hint(general, succeed)) << "declined before";
   }
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }

@@ -183,6 +183,14 @@ TYPED_TEST(sums, output_that_is_an_operand) {
   zelk_core_refuse_allocations(0);
 }
 
+// Past a line's last group the products of imaginary parts are subtracted together. Here they cancel each other.
+TEST(sums, signs_of_exact_zeros) {
+  const zelk_complex_double one = {1, 1}, x = {-0., 1}, y = {-0., -1};
+  zelk_complex_double sum;
+  zelk_trans_avx2_zelk_zomatadd_seq('R', 'N', 'N', 1, 1, one, &x, 1, one, &y, 1, &sum, 1);
+  EXPECT_TRUE(same_bits(sum, {-0., 0}));
+}
+
 TYPED_TEST(sums, a_factor_of_zero_drops_its_operand) {
   using T = TypeParam;
   const T zero = number<T>(-0.0, 0), beta = number<T>(2, 1);

@@ -7,7 +7,7 @@
 #include "dft/install.h"
 #include "dft/node.h"
 #include "dft/roots.h"
-#include "frame/partition.h"
+#include "dft/share.h"
 #include "frame/work.h"
 #include "rounding/products.h"
 
@@ -20,24 +20,9 @@ template <class C> struct bluestein_plan {
   C *kernel; // the spectrum of their conjugates, divided by m
 };
 
-// Calls body(first, end) for shares of the indices below n, on the node's threads.
-template <class Body> static void share_out(const dfti_node *node, int64_t n, const Body &body) {
-  struct task {
-    const Body &body;
-    int64_t n;
-  } all = {body, n};
-  const auto run = [](int32_t index, int32_t count, void *data) -> int32_t {
-    const auto &all = *static_cast<const task *>(data);
-    const int64_t part = index, parts = std::max(count, 1), block = 16;
-    int64_t length = 0;
-    const int64_t first = split_blocked(&part, &parts, &all.n, &block, &length);
-    if (length > 0) all.body(first, first + length);
-    return DFT_OK;
-  };
-  if (node->threads <= 1 || n < 1 << 12)
-    run(0, 1, &all);
-  else
-    node->services->parallel_run(node->thread_limit, node->threads, run, &all);
+// Calls body(first, end) for shares of the indices below n, on the node's threads if they are worth waking.
+template <class Body> static void share_points(const dfti_node *node, int64_t n, const Body &body) {
+  share_out(node, n < 1 << 12 ? 1 : node->threads, n, 16, body);
 }
 
 // to[k] = x[k] * y[k], or with the conjugate of y.
@@ -59,15 +44,15 @@ static void begin(const dfti_node *node, const bluestein_plan<C> &plan, const vo
       copy_block<output::buffer>(1, n, strided<C>(a, 0), strided<const C>(x, 0, step));
       x = a;
     }
-    share_out(node, n, [=](int64_t k, int64_t end) { multiply(a, x, plan.chirp, k, end, backward); });
+    share_points(node, n, [=](int64_t k, int64_t end) { multiply(a, x, plan.chirp, k, end, backward); });
   } else if (!backward) {
     const auto *const x = anywhere(static_cast<const R *>(input));
-    share_out(node, n, [=](int64_t k, int64_t end) {
+    share_points(node, n, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) a[k] = {x[k * step] * plan.chirp[k].re, x[k * step] * plan.chirp[k].im};
     });
   } else {
     const auto *const x = anywhere(static_cast<const C *>(input));
-    share_out(node, n, [=](int64_t k, int64_t end) {
+    share_points(node, n, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) {
         C value = x[(k <= n / 2 ? k : n - k) * step];
         if (k > n / 2) value.im = -value.im;
@@ -86,7 +71,7 @@ static void finish(const dfti_node *node, const bluestein_plan<C> &plan, C *c, v
   const C *const chirp = plan.chirp;
   if (node->domain == DFT_COMPLEX) {
     C *const y = static_cast<C *>(output), *const to = step == 1 ? y : c;
-    share_out(node, n, [=](int64_t first, int64_t end) {
+    share_points(node, n, [=](int64_t first, int64_t end) {
       each_register<C>(first, end, [=]<class V>(V, int64_t k) {
         const V p = load<V>(chirp + k);
         store(to + k, times<C>(load<V>(c + k), broadcast<V>(scale) * (backward ? conjugate<C>(p) : p)));
@@ -95,7 +80,7 @@ static void finish(const dfti_node *node, const bluestein_plan<C> &plan, C *c, v
     if (step != 1) copy_block<output::buffer>(1, n, strided<C>(y, 0, step), strided<const C>(c, 0));
   } else if (!backward) {
     auto *const y = anywhere(static_cast<C *>(output));
-    share_out(node, n / 2 + 1, [=](int64_t k, int64_t end) {
+    share_points(node, n / 2 + 1, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) {
         const C value = times(chirp[k], c[k]);
         y[k * step] = C{scale * value.re, scale * value.im};
@@ -103,7 +88,7 @@ static void finish(const dfti_node *node, const bluestein_plan<C> &plan, C *c, v
     });
   } else {
     auto *const y = anywhere(static_cast<R *>(output));
-    share_out(node, n, [=](int64_t k, int64_t end) {
+    share_points(node, n, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) y[k * step] = scale * fma(c[k].re, chirp[k].re, c[k].im * chirp[k].im);
     });
   }
@@ -126,7 +111,7 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
     std::fill(a + n, a + m, C{});
     dfti_node *const inner = plan.inner;
     if (const int32_t status = inner->compute_forward(inner, a, nullptr, nullptr, nullptr, nullptr)) return status;
-    share_out(node, m, [=](int64_t k, int64_t end) { multiply(a, a, plan.kernel, k, end, backward); });
+    share_points(node, m, [=](int64_t k, int64_t end) { multiply(a, a, plan.kernel, k, end, backward); });
     if (const int32_t status = inner->compute_backward(inner, a, nullptr, nullptr, nullptr, nullptr)) return status;
     finish<C, backward>(node, plan, a, y, node->output_stride);
     x += node->input_distance * in_size;
@@ -136,7 +121,9 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
 }
 
 template <class C> static int32_t make_plan(dfti_node *node, bluestein_plan<C> *plan, const char *name) {
-  const int64_t n = node->length, m = plan->m = int64_t(std::bit_ceil(uint64_t(2 * n - 1)));
+  const int64_t n = node->length;
+  if (n > int64_t(1) << 61) return DFT_INVALID; // m would leave its type
+  const int64_t m = plan->m = int64_t(std::bit_ceil(uint64_t(2 * n - 1)));
   const int32_t status = make_inner(&plan->inner, node->precision, DFT_COMPLEX,
                                     {.length = m, .thread_limit = node->threads, .name = name});
   if (status) return status;

@@ -9,7 +9,7 @@
 #include "dft/install.h"
 #include "dft/lines/lines.h"
 #include "dft/node.h"
-#include "frame/partition.h"
+#include "dft/share.h"
 
 namespace zelk::dft {
 
@@ -20,28 +20,18 @@ struct engine_task {
   int64_t block; // lines that share cache lines
 };
 
-static int32_t run_share(int32_t index, int32_t count, void *data) {
-  const auto &task = *static_cast<const engine_task *>(data);
+static int32_t run(const engine_task &task, int64_t tasks) {
   dfti_node *const node = task.node;
-  const int64_t part = index, parts = std::max(count, 1);
-  int64_t lines = 0;
-  const int64_t first = split_blocked(&part, &parts, &node->n_transforms, &task.block, &lines);
-  if (lines <= 0) return DFT_OK;
-  line_set from = task.from, to = task.to;
-  from.p += first * from.distance;
-  to.p += first * to.distance;
-  return with_work_area(node, [&](void *work) {
-    line_buffer buffer;
-    return run_lines(buffer, {task.kernel, node, work, from.imaginary != 0}, lines, from, to);
-  });
-}
-
-static int32_t run(engine_task &task, int64_t tasks) {
-  const dfti_node *const node = task.node;
   const bool is_short = node->length * node->n_transforms < 1 << 13; // done before other threads have woken up
-  if (tasks <= 1 || node->n_transforms <= 1 || node->thread_limit == 1 || is_short) return run_share(0, 1, &task);
-  return node->services->parallel_run(node->thread_limit, int32_t(std::min<int64_t>(tasks, INT32_MAX)), run_share,
-                                      &task);
+  return share_out(node, is_short ? 1 : tasks, node->n_transforms, task.block, [&](int64_t first, int64_t end) {
+    line_set from = task.from, to = task.to;
+    from.p += first * from.distance;
+    to.p += first * to.distance;
+    return with_work_area(node, [&](void *work) {
+      line_buffer buffer;
+      return run_lines(buffer, {task.kernel, node, work, from.imaginary != 0}, end - first, from, to);
+    });
+  });
 }
 
 // Neighbours in a cache line.

@@ -10,7 +10,7 @@
 #include "dft/memory.h"
 #include "dft/node.h"
 #include "dft/roots.h"
-#include "frame/partition.h"
+#include "dft/share.h"
 
 namespace zelk::dft {
 
@@ -45,24 +45,6 @@ template <class T, fixed kind> static const fixed_length<T> *kernels_for(const d
 
 // ---- computing ----
 
-template <class T> struct fixed_task {
-  const fixed_plan<T> &plan;
-  fixed_run<T> *run;
-  const T *in;
-  T *out;
-};
-
-template <class T, fixed kind> static int32_t run_share(int32_t index, int32_t count, void *data) {
-  const auto &task = *static_cast<const fixed_task<T> *>(data);
-  const fixed_plan<T> &plan = task.plan;
-  const int64_t part = index, parts = std::max(count, 1), block = kind == fixed::n96 ? abreast<T> : 1;
-  int64_t transforms = 0;
-  const int64_t first = split_blocked(&part, &parts, &plan.transforms, &block, &transforms);
-  task.run(task.in + 2 * first * plan.layout.in_distance, task.out + 2 * first * plan.layout.out_distance, plan.layout,
-           transforms, plan.twiddles);
-  return DFT_OK;
-}
-
 template <class T, fixed kind, bool backward>
 static int32_t compute(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
   const auto &plan = *static_cast<const fixed_plan<T> *>(node->plan);
@@ -71,10 +53,13 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   if (!input || (!in_place && !output)) return DFT_INVALID;
   T *const in = static_cast<T *>(input) + 2 * node->input_offset;
   T *const out = in_place ? in : static_cast<T *>(output) + 2 * node->output_offset;
-  fixed_task<T> task = {plan, backward ? plan.kernels->backward : plan.kernels->forward, in, out};
-  if (node->threads <= 1 || is_small(node, plan.transforms * plan.kernels->length * int64_t(2 * sizeof(T))))
-    return run_share<T, kind>(0, 1, &task);
-  return node->services->parallel_run(node->thread_limit, node->threads, run_share<T, kind>, &task);
+  const bool alone = is_small(node, plan.transforms * plan.kernels->length * int64_t(2 * sizeof(T)));
+  constexpr int64_t block = kind == fixed::n96 ? abreast<T> : 1;
+  return share_out(node, alone ? 1 : node->threads, plan.transforms, block, [&](int64_t first, int64_t end) {
+    const fixed_layout &layout = plan.layout;
+    (backward ? plan.kernels->backward : plan.kernels->forward)(
+        in + 2 * first * layout.in_distance, out + 2 * first * layout.out_distance, layout, end - first, plan.twiddles);
+  });
 }
 
 // ---- commit ----

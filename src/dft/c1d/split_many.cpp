@@ -28,14 +28,8 @@ static int32_t compute(dfti_node *node, void *re, void *im, void *out_re, void *
 }
 
 static int32_t commit_inner(dfti_node *node, split_plan *plan) {
-  const int64_t length = node->idims.entries[0].length;
-  if (const int32_t status =
-          zelk_dft_avx2_dfti_create_node(&plan->inner, node->precision, node->domain, 1, &length, nullptr))
-    return status;
+  if (const int32_t status = create_split_inner(&plan->inner, node, node->idims.entries[0].length)) return status;
   dfti_node *const inner = plan->inner;
-  const auto take = [&](auto... field) { ((inner->*field = node->*field), ...); };
-  take(&dfti_node::complex_storage, &dfti_node::placement, &dfti_node::bkdlist, &dfti_node::services,
-       &dfti_node::forward_scale, &dfti_node::backward_scale, &dfti_node::thread_limit, &dfti_node::thread_setting);
   if (dims_copy(&inner->ibatch, &node->ibatch, dims_view::same, nullptr) ||
       dims_copy(&inner->idims, &node->idims, dims_view::same, nullptr))
     return DFT_NO_MEMORY;

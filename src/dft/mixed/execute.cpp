@@ -100,7 +100,18 @@ template <class T> static void transform_once(const mixed_task<T> &task, range g
   constexpr int64_t width = dft_group<T>;
   const mixed_plan<T> &plan = *task.plan;
   const T scale = task.backward ? plan.bwd_scale : plan.fwd_scale;
-  const int64_t start = groups.first * width, transforms = std::min(groups.count * width, plan.transforms - start);
+  int64_t start = groups.first * width, transforms = std::min(groups.count * width, plan.transforms - start);
+  if (const int64_t some = plan.groups_aside * width) {
+    constexpr int64_t longest = 64;
+    alignas(64) T aside[2 * most_aside * width * longest];
+    for (; transforms >= some; start += some, transforms -= some) {
+      const column<const T> in = {task.in + 2 * start, plan.in_stride};
+      const column<T> out = {task.out + 2 * start, plan.out_stride}, rows = {aside, some};
+      for (int64_t k = 0; k < plan.length; ++k) std::memcpy(rows.at(k), in.at(k), 2 * some * sizeof(T));
+      run(task, 0, aside, aside, {plan.groups_aside, width, some, width, some, width, nullptr, scale});
+      for (int64_t k = 0; k < plan.length; ++k) std::memcpy(out.at(k), rows.at(k), 2 * some * sizeof(T));
+    }
+  }
   const auto pass = [&](int64_t first, int64_t count, int64_t side_by_side) {
     run(task, 0, task.in + 2 * first, task.out + 2 * first,
         {count, side_by_side, plan.in_stride, width, plan.out_stride, width, nullptr, scale});

@@ -22,6 +22,8 @@ template <class T> struct mixed_pass {
   T *twiddles; // exp(-2 pi i pk / N) in row p, column k - 1, where N is the product of the radices up to this one
 };
 
+inline constexpr int64_t most_aside = 4; // groups
+
 template <class T> struct mixed_plan {
   int64_t length, in_stride, out_stride, transforms;
   int64_t groups_aside; // full groups that are copied aside at once, where their rows crowd into a part of the caches

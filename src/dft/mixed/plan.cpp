@@ -59,7 +59,7 @@ template <class T> static mixed_plan<T> outline(const dfti_node *node) {
     if (i < factors.passes) plan.pass[i] = pass_of(dft_radix_tw_table<T>, factors.radix[i]);
   }
   const bool crowded = crowds<T>(plan.in_stride, plan.length) || crowds<T>(plan.out_stride, plan.length);
-  if (plan.passes > 1 && crowded && plan.transforms >= 4 * dft_group<T>) plan.groups_aside = 4;
+  if (crowded && plan.transforms >= most_aside * dft_group<T>) plan.groups_aside = most_aside;
   return plan;
 }
 

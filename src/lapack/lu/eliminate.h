@@ -17,15 +17,21 @@ template <class T> inline real_of<T> measure(T x) {
     return std::fabs(x);
 }
 
+// How a rounded complex product leaves a sum. It shows in the sign of exact zeros: the product is subtracted, or one
+// with a negated factor is added, or its real part goes the second way and its imaginary part the first.
+enum class leaving { subtracted, negated, by_parts };
+
 // c - l·u for registers of elements and one element u, every product `rounded` or not. Then real types fuse, and
 // complex ones fuse the products with u's real part onto the others before they are subtracted.
-template <class T, bool rounded, class V> ZELK_INLINE V minus_product(V c, V l, T u) {
+template <class T, bool rounded, leaving way, class V> ZELK_INLINE V minus_product(V c, V l, T u) {
   if constexpr (!is_complex<T>)
     return rounded ? c - l * broadcast<V>(u) : fma(-l, broadcast<V>(u), c);
   else if constexpr (sizeof(V) == 8)
-    return narrow(minus_product<T, rounded>(widen(c), widen(l), u));
+    return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
+  else if constexpr (rounded && way == leaving::by_parts)
+    return c + negate_imaginary(l * broadcast_pair<V>(-u.re, u.re) + swap_pairs(l) * broadcast<V>(u.im));
   else if constexpr (rounded)
-    return c - rounded_product<T>(l, u);
+    return way == leaving::negated ? c + rounded_product<T>(l, negated(u)) : c - rounded_product<T>(l, u);
   else
     return c - crossed<T>(broadcast_pair<V>(u.re, u.im), l);
 }
@@ -39,7 +45,7 @@ template <class T> struct elimination {
   int64_t x_step, ldx;
 };
 
-template <class T, bool rounded, class V, int high, int wide>
+template <class T, bool rounded, leaving way, class V, int high, int wide>
 static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc) {
   constexpr int64_t count = lanes<V> / parts<T>;
   V sum[wide][high];
@@ -56,7 +62,7 @@ static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c
     for (int j = 0; j < wide; ++j) {
       const T factor = load<T>(x + j * e.ldx);
 #pragma GCC unroll 4
-      for (int i = 0; i < high; ++i) sum[j][i] = minus_product<T, rounded>(sum[j][i], column[i], factor);
+      for (int i = 0; i < high; ++i) sum[j][i] = minus_product<T, rounded, way>(sum[j][i], column[i], factor);
     }
   }
 #pragma GCC unroll 4
@@ -66,26 +72,27 @@ static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c
   }
 }
 
-template <class T, bool rounded, int wide>
+template <class T, bool rounded, leaving way, int wide>
 static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *x, T *c, int64_t ldc) {
   using V = reg<real_of<T>>;
   constexpr int64_t count = lanes<V> / parts<T>;
   constexpr int high = is_complex<T> ? 2 : 3;
   int64_t i = 0;
   for (; i + high * count <= rows; i += high * count)
-    eliminate_tile<T, rounded, V, high, wide>(e, e.l + i, x, c + i, ldc);
-  for (; i + count <= rows; i += count) eliminate_tile<T, rounded, V, 1, wide>(e, e.l + i, x, c + i, ldc);
-  for (; i < rows; ++i) eliminate_tile<T, rounded, element_register<T>, 1, wide>(e, e.l + i, x, c + i, ldc);
+    eliminate_tile<T, rounded, way, V, high, wide>(e, e.l + i, x, c + i, ldc);
+  for (; i + count <= rows; i += count) eliminate_tile<T, rounded, way, V, 1, wide>(e, e.l + i, x, c + i, ldc);
+  for (; i < rows; ++i) eliminate_tile<T, rounded, way, element_register<T>, 1, wide>(e, e.l + i, x, c + i, ldc);
 }
 
 // C := C - L·X for rows x cols elements of C.
-template <class T, bool rounded = false>
+template <class T, bool rounded = false, leaving way = leaving::subtracted>
 static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c, int64_t ldc) {
   constexpr int wide = is_complex<T> ? 2 : 4;
   if (rows <= 0 || e.steps <= 0) return;
   int64_t j = 0;
-  for (; j + wide <= cols; j += wide) eliminate_columns<T, rounded, wide>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
-  for (; j < cols; ++j) eliminate_columns<T, rounded, 1>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
+  for (; j + wide <= cols; j += wide)
+    eliminate_columns<T, rounded, way, wide>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
+  for (; j < cols; ++j) eliminate_columns<T, rounded, way, 1>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
 }
 
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.

@@ -7,7 +7,10 @@
 namespace zelk {
 
 // With exchanges nothing is fused; without them real types fuse.
-template <class T, bool exchanged> constexpr bool rounds = exchanged || is_complex<T>;
+template <class T, bool exchanged> static void eliminate_one(int64_t rows, const elimination<T> &e, T *column) {
+  constexpr leaving way = exchanged ? leaving::negated : leaving::by_parts;
+  eliminate<T, exchanged || is_complex<T>, way>(rows, 1, e, column, 0);
+}
 
 template <class T, bool exchanged> static T inverse_pivot(T d) {
   if constexpr (exchanged || !is_complex<T>)
@@ -23,7 +26,7 @@ template <class T, bool exchanged> static void invert_upper(int64_t n, T *a, int
     store(x + j, inverse);
     for (int64_t k = 0; k < j; ++k) {
       const T u = load<T>(x + k), factor = negated(u);
-      eliminate<T, rounds<T, exchanged>>(k, 1, {1, a + k * lda, 0, &factor, 0, 0}, x, 0);
+      eliminate_one<T, exchanged>(k, {1, a + k * lda, 0, &factor, 0, 0}, x);
       store(x + k, rounded_product(u, load<T>(a + k + k * lda)));
     }
     for (int64_t k = 0; k < j; ++k) store(x + k, rounded_product(load<T>(x + k), negative));
@@ -71,7 +74,7 @@ static void invert(int64_t n, T *a, int64_t lda, const int64_t *ipiv, T *work, i
       store(multipliers + k, load<T>(x + k));
       store(x + k, T{});
     }
-    eliminate<T, rounds<T, exchanged>>(n, 1, {n - j - 1, x + lda, lda, multipliers + j + 1, 1, 0}, x, 0);
+    eliminate_one<T, exchanged>(n, {n - j - 1, x + lda, lda, multipliers + j + 1, 1, 0}, x);
   }
   if constexpr (exchanged) {
     for (int64_t j = n - 2; j >= 0; --j) {

@@ -133,7 +133,7 @@ template <class R> static std::pair<rotation<R>, rotation<R>> rotations_for(R pp
   rotation<R> even = {1, 0}, both = {1, 0};
   if (!(least < R >> std::fabs(d))) {
     const R rho = (qq + pp) / d, r = 1 / length_of(R(1), std::fabs(rho));
-    even = {rho * r, r};
+    even = {r == 0 ? std::copysign(R(1), rho) : rho * r, r}; // rho may be infinite
   }
   const R w = fma(x, even.c, even.s * qq);
   if (!(least < R >> 2 * std::fabs(w))) {

@@ -22,6 +22,7 @@ template <class R> struct equation {
   R inverse; // 1/rho
   int64_t origin = 0;
   R tau = 0;
+  R last_step = 0;
   R psi = 0, dpsi = 0, phi = 0, dphi = 0; // terms below the origin and above it; their slopes
   R w = 0, slope = 0;                     // the whole
   R without_origin = 0;
@@ -31,6 +32,10 @@ template <class R> struct equation {
   R square(int64_t j) const { return z[j] * z[j]; }
   R term(int64_t j) const { return square(j) / gap(j); }
   bool is_solved() const { return std::fabs(w) <= error * (std::numeric_limits<R>::epsilon() / 2); }
+  // Between two neighbouring numbers, neither of which looks solved, steps go to and fro.
+  bool is_between_neighbours() const {
+    return std::fabs(last_step) <= 4 * std::numeric_limits<R>::epsilon() * std::fabs(tau);
+  }
 
   void place(int64_t pole, R distance) {
     const R from = d[pole];
@@ -51,6 +56,7 @@ template <class R> struct equation {
     return square > 0 ? eta / (s + std::sqrt(square)) : eta / s;
   }
   void move(R eta) {
+    last_step = eta;
     tau = tau + eta;
     *sigma = *sigma + eta;
     each_register<R>(0, n, [=, this]<class V>(V, int64_t i) {
@@ -187,7 +193,7 @@ template <class R> static int64_t solve_behind(equation<R> &e, R rho) {
     e.move(e.step_for(eta));
     e.evaluate_behind();
   }
-  return 1;
+  return !e.is_between_neighbours();
 }
 
 // The root between poles i and i + 1.
@@ -290,7 +296,7 @@ template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
     else if (e.w * before > 0 && std::fabs(e.w) > enough)
       switched = !switched;
   }
-  return 1;
+  return !e.is_between_neighbours();
 }
 
 template <class R> static void solve ZELK_LASD4_ARGS(R) {

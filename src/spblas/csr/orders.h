@@ -4,29 +4,9 @@
 #include "rounding/orders.h"
 #include "rounding/steps.h"
 #include "simd/width.h"
-#include "storage/member.h"
+#include "spblas/member_table.h"
 
 namespace zelk {
-
-// For doubles with base 0 and 1 and singles with base 0 and 1, real or complex.
-template <class Value> struct members {
-  Value d0, d1, s0, s1;
-  constexpr Value of(member m) const { return m.is_single() ? m.base ? s1 : s0 : m.base ? d1 : d0; }
-};
-template <class Value> struct table_entry {
-  const char *letters;         // operation, kind, triangle, diagonal; . for any
-  members<Value> narrow, wide; // 32-bit and 64-bit indices
-};
-
-template <class Value, int n> constexpr Value find(const table_entry<Value> (&table)[n], member m, bool wide_index) {
-  const char letters[] = {char(m.operation), char(m.kind), char(m.triangle), char(m.diagonal)};
-  for (const auto &entry : table) {
-    bool found = true;
-    for (int i = 0; i < 4; ++i) found &= entry.letters[i] == '.' || entry.letters[i] == letters[i];
-    if (found) return (wide_index ? entry.wide : entry.narrow).of(m);
-  }
-  __builtin_unreachable(); // stops the compiler
-}
 
 // Products.
 inline constexpr table_entry<row_sum> product_orders[] = {

@@ -2,15 +2,11 @@
 // matrix.
 #pragma once
 
-#include "dense/columns.h"
 #include "rounding/quotients.h"
 #include "spblas/csr/orders.h"
-#include "storage/row_terms.h"
+#include "spblas/substitution.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// The right-hand sides of one call, overwritten with the solutions. Their rows count as stored columns do.
-template <class T, layout order> using right_sides = dense_columns<T, order>;
 
 // The diagonal entry of a row, the first or the last in storage; 0 if there is none.
 template <bool last, class T> static T find_diagonal(const csr_row<T> &row, index_t own) {
@@ -19,10 +15,6 @@ template <bool last, class T> static T find_diagonal(const csr_row<T> &row, inde
     if (row.columns[p] == own) return row.value(p);
   }
   return {};
-}
-
-template <bool upwards, class Work> ZELK_INLINE void for_rows(int64_t m, const Work &work) {
-  for (int64_t i = 0; i < m; ++i) work(upwards ? m - 1 - i : i);
 }
 
 enum class solution { of_one, of_many, without_memory };
@@ -50,13 +42,6 @@ template <member me, solution how, class T> struct divisor {
 
 // ---- how a product joins a sum ----
 
-// One step for the lanes, another for the single entries behind them: those that the order calls rounded.
-template <class Lanes, class Single> struct step_by_place {
-  template <class T, bool is_single, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    return std::conditional_t<is_single, Single, Lanes>::template add<T, false>(sum, a, x);
-  }
-};
-
 // Upper triangles for many vectors with column-major sides trust their rows to be sorted.
 constexpr bool is_sorted(member me, solution how) {
   return how == solution::of_many && me.layout == layout::column_major && !me.is_unit();
@@ -78,36 +63,23 @@ template <member me, solution how> using solve_step = std::conditional_t<
                        std::conditional_t<splits_singles(me, how),
                                           step_by_place<lane_step<me>, split_step<me.conjugates()>>, lane_step<me>>>>;
 
-// Row by row: what the solved rows contribute is added up and taken away.
 template <member me, solution how, layout order, class T>
 static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides) {
-  constexpr row_sum sum_order = solve_order(me, how);
   constexpr bool sorted = is_sorted(me, how);
-  constexpr part used = sorted ? part::all : strict_part(me);
-  using step = solve_step<me, how>;
-  for_rows<!me.is_lower()>(m, [=](int64_t i) {
-    const index_t own = i + a.first_column;
-    csr_row<T> row = a.row(i);
-    a.template prefetch_behind<!me.is_lower()>(row);
-    T diagonal = number<T>(me.is_unit()); // ones need no division by zero
-    if constexpr (sorted) {
+  const auto diagonal = [](csr_row<T> &row, index_t own) {
+    if constexpr (me.is_unit()) {
+      return no_quotient{};
+    } else if constexpr (sorted) {
+      T found{};
       while (row.begin < row.end && row.columns[row.begin] < own) ++row.begin;
-      if (row.begin < row.end) diagonal = row.value(row.begin++);
-    } else if constexpr (!me.is_unit()) {
-      diagonal = find_diagonal<how != solution::of_many>(row, own);
+      if (row.begin < row.end) found = row.value(row.begin++);
+      return divisor<me, how, T>(found);
+    } else {
+      return divisor<me, how, T>(find_diagonal<how != solution::of_many>(row, own));
     }
-    const divisor<me, how, T> by(diagonal);
-    sides.for_columns([&]<class V>(V, int64_t c) {
-      V sum;
-      if constexpr (order == layout::row_major)
-        sum = sum_row<sum_order>(row.begin, row.end, column_terms<V, used, T, order, step>{row, sides.from(c), own});
-      else
-        sum = sum_row<sum_order>(row.begin, row.end, row_terms<T, used, step>{row, anywhere(sides.element(0, c)), own});
-      T *to = sides.element(own, c);
-      const V rest = load<V>(to) - sum;
-      store(to, me.is_unit() ? rest : by.apply(rest));
-    });
-  });
+  };
+  substitute<!me.is_lower(), solve_order(me, how), solve_step<me, how>, sorted ? part::all : strict_part(me)>(
+      m, a, sides, diagonal);
 }
 
 // Takes a·x away, or conj(a)·x: the part in which both products have the same sign as a whole. In groups of double

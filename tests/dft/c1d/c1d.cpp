@@ -2,18 +2,16 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <complex>
-#include <numbers>
 
 #include "core/zelk_core_settings.h"
 #include "dft/backends.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/transforms.h"
 
 namespace zelk::test {
 
 using namespace zelk::dft;
-using number = std::complex<double>;
 
 struct layout {
   int64_t length;
@@ -43,21 +41,6 @@ template <class T> static dfti_node *describe(const layout &l, int32_t domain, c
   services.cache_size = [](int) { return int64_t(1); };
   if (l.threads > 1) node->services = &services;
   return node;
-}
-
-static std::vector<number> transformed(const std::vector<number> &x, int sign, double scale) {
-  const int64_t n = x.size();
-  std::vector<number> roots(n), y(n);
-  for (int64_t j = 0; j < n; ++j) roots[j] = std::polar(1.0, sign * 2 * std::numbers::pi * double(j) / double(n));
-  for (int64_t k = 0; k < n; ++k) {
-    double re = 0, im = 0; // a product of std::complex would look for infinities
-    for (int64_t j = 0, i = 0; j < n; ++j, i = i + k < n ? i + k : i + k - n) {
-      re += x[j].real() * roots[i].real() - x[j].imag() * roots[i].imag();
-      im += x[j].real() * roots[i].imag() + x[j].imag() * roots[i].real();
-    }
-    y[k] = {scale * re, scale * im};
-  }
-  return y;
 }
 
 template <class T> static double bound(int64_t n, double scale) {
@@ -150,6 +133,15 @@ TYPED_TEST(c1d, bluestein_takes_any_length) {
     check<T>({n, 2, 3, 1, 3, 1, DFT_IN_PLACE}, this->bluestein_one, false);
   }
   check<T>({2500, 1, 1, 0, 1, 0, DFT_OUT_OF_PLACE, 4}, this->bluestein, false);
+}
+
+TYPED_TEST(c1d, bluestein_refuses_lengths_out_of_reach) {
+  for (int power : {61, 62}) {
+    dfti_node *const node = describe<TypeParam>({(int64_t(1) << power) + 1}, DFT_COMPLEX, this->bluestein);
+    const int32_t status = node->methods->prepare_commit(node);
+    EXPECT_TRUE(status == DFT_NO_MEMORY || status == DFT_INVALID) << status;
+    node->destroy(node);
+  }
 }
 
 // NaN where the spectrum's imaginary parts are 0.

@@ -9,11 +9,10 @@
 #include "core/zelk_core_settings.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/transforms.h"
 #include "zelk_avx2/dft.h"
 
 namespace zelk::test {
-
-using indices = std::vector<int64_t>;
 
 // Strides count what the descriptor counts: for spectra in complex storage complex numbers, else real ones.
 struct layout {
@@ -55,22 +54,6 @@ template <class R> struct real_descriptor {
     return (forward ? node->compute_forward : node->compute_backward)(node, x, y, nullptr, nullptr, nullptr);
   }
 };
-
-// Calls visit(index) for all indices, the first one fastest.
-template <class Visit> static void each_index(const indices &lengths, const Visit &visit) {
-  int64_t total = 1;
-  for (int64_t n : lengths) total *= n;
-  indices at(lengths.size());
-  for (int64_t i = 0; i < total; ++i) {
-    for (int64_t k = 0, rest = i; k < int64_t(lengths.size()); rest /= lengths[k++]) at[k] = rest % lengths[k];
-    visit(at);
-  }
-}
-static int64_t place(const indices &at, const indices &strides) {
-  int64_t sum = 0;
-  for (size_t k = 0; k < at.size(); ++k) sum += at[k] * strides[k];
-  return sum;
-}
 
 // ---- where the numbers of a spectrum lie ----
 

@@ -1,0 +1,54 @@
+// Short real transforms on the primitives engine, one after another on one thread.
+#include "dft/engine.h"
+
+#include "dft/backends.h"
+#include "dft/compute.h"
+#include "dft/install.h"
+#include "dft/spectrum.h"
+
+namespace zelk::dft {
+
+template <class T, kpx_dir dir>
+static int32_t compute(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
+  constexpr bool forward = dir == kpx_dir::fwd;
+  const int64_t unit = spectrum_unit(node);
+  const int64_t in_step = node->input_distance * (forward ? 1 : unit);
+  int64_t out_step = node->output_distance * (forward ? unit : 1);
+  if (!output || output == input) {
+    output = input;
+    if (unit == 1) out_step = in_step; // reals lie over reals
+  }
+  dfti_kernel *const kernel = real_kernel<T>(node, dir);
+  return with_work_area(node, [=](void *work) {
+    const T *x = static_cast<const T *>(input);
+    T *y = static_cast<T *>(output);
+    int32_t status = DFT_OK;
+    for (int64_t i = 0; i < node->n_transforms && !status; ++i, x += in_step, y += out_step)
+      status = kernel(x, y, node, work);
+    return status;
+  });
+}
+
+template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  const dfti_dim &dim = node->idims.entries[0];
+  if (node->arena || node->domain != DFT_REAL || !is_whole(node) || node->idims.count != 1 || node->ibatch.count != 1 ||
+      dim.length > 4096 || dim.input_stride != 1 || dim.output_stride != 1 || node->input_offset ||
+      node->output_offset || node->flags & DFT_4STEP_FACTOR || !kpx_norm_flag(node, nullptr) ||
+      (node->n_transforms > 1 && node->threads > 1))
+    return DFT_DECLINED;
+  take_over(record, node);
+  if (const int32_t status = set_engine_kernels<T, kpx_data::real>(node, node)) return status;
+  node->max_work_size = node->work_size;
+  node->threads = 1;
+  node->compute_forward = compute<T, kpx_dir::fwd>;
+  node->compute_backward = compute<T, kpx_dir::inv>;
+  node->layout_mode = node->placement == DFT_IN_PLACE ? 1 : 2;
+  node->status = DFT_COMMITTED;
+  return DFT_OK;
+}
+
+template <class T> const dfti_bkd backends<T>::r1d_small = {commit<T>, let_go, nullptr};
+template const dfti_bkd backends<float>::r1d_small;
+template const dfti_bkd backends<double>::r1d_small;
+
+} // namespace zelk::dft
