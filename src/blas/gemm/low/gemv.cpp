@@ -10,7 +10,7 @@ namespace {
 
 // A piece of a column is long enough for the processor to read ahead, and its sums stay in the first cache.
 constexpr int64_t piece = 2048;
-constexpr int side = 4; // columns that are read together
+constexpr int side = 8; // columns that are read together
 
 // Sums of bfloat16 products have alpha in them, those of halves get it at the end.
 template <class Format> struct low_vector_product {
@@ -28,11 +28,19 @@ template <class Format> struct low_vector_product {
     return count == 8 ? scaled : eight_floats(_mm256_and_si256(__m256i(scaled), lane_mask<float>(count)));
   }
 
+  // The processor doesn't foresee the next columns. All rows of these together ask for the same rows of those.
+  ZELK_INLINE void fetch_next(int64_t i, int64_t j) const {
+    const code *const next = a + i + (j + side + i / 8 % 4 * 2) * lda;
+    __builtin_prefetch(next, 0, 2);
+    __builtin_prefetch(next + lda, 0, 2);
+  }
+
   // sums[i] += the products of rows first + i with some columns.
   template <int cols> void add_columns(int64_t first, int64_t rows, int64_t j, const float *x, float *sums) const {
     in_eights(rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+      if (cols == side) fetch_next(first + i, j);
       eight_floats sum = load<eight_floats>(sums + i);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
       for (int q = 0; q < cols; ++q) sum = fma(from_a(first + i, j + q, count), broadcast<eight_floats>(x[q]), sum);
       store(sums + i, sum);
     });
@@ -42,8 +50,9 @@ template <class Format> struct low_vector_product {
   template <int cols> void add_dots(int64_t first, int64_t rows, int64_t j, const float *x, float *sums) const {
     eight_floats sum[cols] = {};
     in_eights(rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+      if (cols == side) fetch_next(first + i, j);
       const eight_floats from_x = load<eight_floats>(x + i);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
       for (int q = 0; q < cols; ++q) sum[q] = fma(from_a(first + i, j + q, count), from_x, sum[q]);
     });
     for (int q = 0; q < cols; ++q) {
