@@ -33,9 +33,9 @@ LIMIT(s8u8_vnni, __attribute__((target("avxvnni"))), (void(ones), _mm256_dpbusd_
 static const float one = 1, zero = 0;
 static const int64_t unit = 1;
 
-template <class A, class B, class O>
-static void integers(benchmark::State &state, const char *letters, bool vnni, void(*limit)(int64_t),
-                     void(*gemm) ZELK_GEMM_INTEGER_ARGS(A, B, O)) {
+template <class A, class B, class O> static void integers(benchmark::State &state, const char *letters, bool vnni,
+                                                          void (*limit)(int64_t),
+                                                          void(*gemm) ZELK_GEMM_INTEGER_ARGS(A, B, O)) {
   zelk_core_set_processor(ZELK_CORE_CPU_HAS_AVXVNNI, vnni ? -1 : 0);
   const int64_t n = state.range(0);
   const O offset = O(state.range(1));
@@ -46,8 +46,8 @@ static void integers(benchmark::State &state, const char *letters, bool vnni, vo
   race(
       state, operations,
       [&] {
-        gemm(letters, letters + 1, nullptr, &n, &n, &n, &one, a.get(), &n, &offset, b.get(), &n, &offset, &zero, c.get(),
-             &n, nullptr);
+        gemm(letters, letters + 1, nullptr, &n, &n, &n, &one, a.get(), &n, &offset, b.get(), &n, &offset, &zero,
+             c.get(), &n, nullptr);
       },
       [=] { limit(passes); });
   zelk_core_set_processor(ZELK_CORE_CPU_HAS_AVXVNNI, -1);
@@ -82,15 +82,14 @@ static void bytes(benchmark::State &state) {
       traffic_limit(traffic::reading, double(n) * n));
 }
 
-template <class S> static void halves(benchmark::State &state, const char *trans, S alpha,
-                                      void(*gemv) ZELK_GEMV_LOW_ARGS(uint16_t, S)) {
+template <class S>
+static void halves(benchmark::State &state, const char *trans, S alpha, void(*gemv) ZELK_GEMV_LOW_ARGS(uint16_t, S)) {
   const int64_t n = state.range(0);
   auto a = buffer<uint16_t>(n * n, 0), x = buffer<uint16_t>(n, 0);
   auto y = buffer<S>(n, 0);
   const S none = 0;
   race(
-      state, 2.0 * n * n,
-      [&] { gemv(trans, &n, &n, &alpha, a.get(), &n, x.get(), &unit, &none, y.get(), &unit); },
+      state, 2.0 * n * n, [&] { gemv(trans, &n, &n, &alpha, a.get(), &n, x.get(), &unit, &none, y.get(), &unit); },
       traffic_limit(traffic::reading, 2.0 * n * n));
 }
 

@@ -10,10 +10,12 @@
 ZELK_BEGIN
 
 /* Makes a kernel and its record. The letters are those of zelk_avx2/jit.h, in either case. Returns 0 for a kernel that
- * doesn't read its first argument; 1 for a record whose kernel is `fallback`; 2 without a record, for other letters, too. */
+ * doesn't read its first argument; 1 for a record whose kernel is `fallback`; 2 without a record, for other letters,
+ * too. */
 #define ZELK_JIT_GENERATE_ARGS(T)                                                                                      \
-  (zelk_jit_gemm_generator **generator, char layout, char transa, char transb, int64_t m, int64_t n, int64_t k,        \
-   const T *alpha, int64_t lda, int64_t ldb, const T *beta, int64_t ldc, int always_1, zelk_jit_gemm_kernel *fallback)
+  (zelk_jit_gemm_generator **generator, char layout, char transa, char transb, int64_t m, int64_t n,                   \
+   int64_t k, const T *alpha, int64_t lda, int64_t ldb, const T *beta, int64_t ldc, int always_1,                      \
+   zelk_jit_gemm_kernel *fallback)
 
 ZELK_EXPORT int zelk_blas_jit_sgemm_generate_internal ZELK_JIT_GENERATE_ARGS(float);
 ZELK_EXPORT int zelk_blas_jit_dgemm_generate_internal ZELK_JIT_GENERATE_ARGS(double);

@@ -11,12 +11,12 @@ namespace zelk {
 inline int64_t clipped(int64_t start, int64_t block, int64_t extent) { return std::min(block, extent - start); }
 
 // All columns for a block of rows, in three steps: pack_b(j), pack_a(r, rows, position) and multiply(r, rows, j,
-// position). r counts rows of the block, and `position` those before them in the panel. Each strip of A is multiplied as
-// soon as it is packed, while it lies in the first cache; later columns find the whole block packed. If there are none,
-// one strip's place is enough.
-template <class PackB, class PackA, class Multiply>
-void rows_by_strips(int64_t rows, int64_t cols, int64_t n_block, int64_t height, const PackB &pack_b,
-                    const PackA &pack_a, const Multiply &multiply) {
+// position). r counts rows of the block, and `position` those before them in the panel. Each strip of A is multiplied
+// as soon as it is packed, while it lies in the first cache; later columns find the whole block packed. If there are
+// none, one strip's place is enough.
+template <class PackB, class PackA, class Multiply> void rows_by_strips(int64_t rows, int64_t cols, int64_t n_block,
+                                                                        int64_t height, const PackB &pack_b,
+                                                                        const PackA &pack_a, const Multiply &multiply) {
   const bool returns = n_block < cols;
   for (int64_t j = 0; j < cols; j += n_block) {
     pack_b(j);

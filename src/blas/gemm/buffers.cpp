@@ -43,8 +43,7 @@ template <class Panel> static char *place_sums(Panel &panel, char *at, int64_t b
   return at;
 }
 // The sums for all threads lie behind the panels for all threads.
-template <class X, class Panel>
-static void place_for_threads(X &x, Panel &panel, int64_t block, int64_t offset) {
+template <class X, class Panel> static void place_for_threads(X &x, Panel &panel, int64_t block, int64_t offset) {
   char *const at = up_to(large_page, x.allocation);
   plain(panel).base = at;
   place_sums(panel, at + (block * x.k_block + offset) * plain(panel).elem_size * x.threads, block);
@@ -55,8 +54,7 @@ template <class X> static int allocate(X *x) {
   int64_t bytes = 0;
   if (has_a) bytes += all_bytes(*x, x->m_block) + 2 * large_page + a_offset;
   if (has_b) bytes += all_bytes(*x, x->n_block) + 2 * page + b_offset;
-  if (x->mode == b_for_threads)
-    bytes = (all_bytes(*x, x->n_block) + 2 * page + b_offset) * x->threads + 2 * large_page;
+  if (x->mode == b_for_threads) bytes = (all_bytes(*x, x->n_block) + 2 * page + b_offset) * x->threads + 2 * large_page;
   if (bytes == 0) return 1;
   x->allocation = zelk_serv_allocate(bytes, alignment);
   char *at = static_cast<char *>(x->allocation);

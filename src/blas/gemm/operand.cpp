@@ -57,8 +57,7 @@ gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T
   return problem;
 }
 
-#define INSTANTIATE(T)                                                                                                 \
-  template gemm_problem<T> gemm_problem_for(const char *, const char *, const T &, const T &);
+#define INSTANTIATE(T) template gemm_problem<T> gemm_problem_for(const char *, const char *, const T &, const T &);
 INSTANTIATE(float)
 INSTANTIATE(double)
 INSTANTIATE(zelk_complex_float)

@@ -90,8 +90,7 @@ template <class T> static bool multiply_with_new_kernel(zelk_jit_gemm_entry x, i
 
 template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   int list;
-  const zelk_jit_gemm_entry x =
-      described<T>(*transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc, &list);
+  const zelk_jit_gemm_entry x = described<T>(*transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc, &list);
   zelk__blas_read_lock_jit_hashtable(list);
   const zelk_jit_gemm_entry *found = find<T>(x, list);
   if (found) found->kernel(nullptr, a, b, c);

@@ -60,17 +60,15 @@ template <class Type> struct integer_call {
   integer_call(const char *letters, int64_t m, int64_t n, int64_t k)
       : transa(letters[0] == '-' ? 0 : letters[0]), transb(letters[1] == '-' ? 0 : letters[1]),
         offsetc(letters[2] == '-' ? 0 : letters[2]), m(m), n(n), k(k), lda((a_plain() ? m : k) + 3),
-        ldb((b_plain() ? k : n) + 1), ldc(m + 2),
-        a(any_integers<A>(a_plain() ? size(lda, m, k) : size(lda, k, m), 1)),
+        ldb((b_plain() ? k : n) + 1), ldc(m + 2), a(any_integers<A>(a_plain() ? size(lda, m, k) : size(lda, k, m), 1)),
         b(any_integers<B>(b_plain() ? size(ldb, k, n) : size(ldb, n, k), 2)),
-        c(any_integers<int32_t>(size(ldc, m, n), 3), 1),
-        co(any_integers<int32_t>(offsetc == 'F' ? 1 : offsetc == 'R' ? n : offsetc == 'C' ? m : 0, 4), 3) {}
+        c(any_integers<int32_t>(size(ldc, m, n), 3), 1), co(any_integers<int32_t>(offsets(), 4), 3) {}
 
+  int64_t offsets() const { return offsetc == 'F' ? 1 : offsetc == 'R' ? n : offsetc == 'C' ? m : 0; }
   int32_t element_of_a(int64_t i, int64_t l) const { return a[a_plain() ? i + l * lda : l + i * lda]; }
   int32_t element_of_b(int64_t l, int64_t j) const { return b[b_plain() ? l + j * ldb : j + l * ldb]; }
   int32_t offset(int64_t i, int64_t j) const {
-    const std::vector<int32_t> all = co.values();
-    return offsetc == 'F' ? all[0] : offsetc == 'R' ? all[j] : offsetc == 'C' ? all[i] : 0;
+    return offsets() ? load<int32_t>(co.data() + (offsetc == 'R' ? j : offsetc == 'C' ? i : 0)) : 0;
   }
 
   void run() {
@@ -90,7 +88,6 @@ template <class Type> struct integer_call {
 
   std::vector<int32_t> expected(bool clamps, int64_t block) const {
     std::vector<int32_t> result = c.values();
-    const std::vector<int32_t> offsets = co.values();
     std::vector<int32_t> row(k);
     for (int64_t i = 0; i < m; ++i) {
       uint32_t sum_of_a = 0;
@@ -116,10 +113,7 @@ template <class Type> struct integer_call {
           to = -sum;
         else
           to = nearest(beta == 0 ? double(alpha) * product : std::fma(double(beta), to, double(alpha) * product));
-        to = uint32_t(to) + uint32_t(offsetc == 'F'   ? offsets[0]
-                                     : offsetc == 'R' ? offsets[j]
-                                     : offsetc == 'C' ? offsets[i]
-                                                      : 0);
+        to = uint32_t(to) + uint32_t(offset(i, j));
       }
     }
     return result;
@@ -134,9 +128,9 @@ TYPED_TEST_SUITE(integer_products, integer_types);
 
 // Around the strips of all kernels, the blocks of every extent and the work area; every road that alpha and beta take.
 TYPED_TEST(integer_products, sizes_letters_and_offsets) {
-  const int64_t sizes[][3] = {{1, 1, 1},    {15, 3, 2},   {16, 4, 3},   {17, 5, 4},   {23, 7, 5},   {24, 4, 0},
-                              {25, 6, 257}, {47, 5, 258}, {48, 8, 766}, {49, 3, 769}, {50, 25, 9},  {31, 193, 50},
-                              {33, 385, 48}, {961, 2, 3}, {10000, 3, 2}};
+  const int64_t sizes[][3] = {{1, 1, 1},   {15, 3, 2},    {16, 4, 3},    {17, 5, 4},   {23, 7, 5},
+                              {24, 4, 0},  {25, 6, 257},  {47, 5, 258},  {48, 8, 766}, {49, 3, 769},
+                              {50, 25, 9}, {31, 193, 50}, {33, 385, 48}, {961, 2, 3},  {10000, 3, 2}};
   const std::pair<float, float> scalars[] = {{1, 0}, {1, 1}, {-1, 0}, {0.5, 0.5}, {2e-4f, -1}, {0, 0.5}, {1, -2}};
   with_each_kernel([&](bool vnni) {
     int turn = 0;
@@ -377,7 +371,8 @@ TYPED_TEST(integer_products, packed_operand) {
         EXPECT_EQ(kept[i].allocate(&kept[i]), 0);
         zelk_gemm_integer_matrix &panel = i ? kept[i].b_panel : kept[i].a_panel;
         const int64_t lines = i ? kept[i].n_block : kept[i].m_block;
-        EXPECT_GE(reinterpret_cast<char *>(panel.sums), static_cast<char *>(panel.matrix.base) + lines * x.k * sizeof(x.ao));
+        EXPECT_GE(reinterpret_cast<char *>(panel.sums),
+                  static_cast<char *>(panel.matrix.base) + lines * x.k * sizeof(x.ao));
         EXPECT_LE(reinterpret_cast<char *>(panel.sums + lines),
                   static_cast<char *>(kept[i].allocation) + kept[i].size(&kept[i]));
       }
@@ -425,7 +420,8 @@ TEST(integer_products, matrix_vector) {
           const bool refused = turn % 4 == 0 && incy != 1;
           const auto [alpha, beta] = scalars[turn++ % 5];
           const int64_t lda = n + m % 3;
-          const guarded<uint8_t> a(any_integers<uint8_t>(n ? lda * (m - 1) + n : 0, turn)), x(any_integers<uint8_t>(n, 2));
+          const guarded<uint8_t> a(any_integers<uint8_t>(n ? lda * (m - 1) + n : 0, turn)),
+              x(any_integers<uint8_t>(n, 2));
           guarded<int32_t> y(any_integers<int32_t>((m - 1) * std::abs(incy) + 1, 3));
           int32_t *const first = incy < 0 ? y.data() + y.size() - 1 : y.data();
           std::map<int64_t, int32_t> want;
@@ -454,7 +450,8 @@ TEST(integer_products, matrix_vector) {
           zelk_core_fail_allocation(-1);
           EXPECT_EQ(zelk_core_live_blocks(), live);
           for (const auto &[place, value] : want)
-            ASSERT_EQ(first[place], value) << m << " " << n << " " << incy << " " << a_is_unsigned << " alpha " << alpha;
+            ASSERT_EQ(first[place], value)
+                << m << " " << n << " " << incy << " " << a_is_unsigned << " alpha " << alpha;
         }
       }
     }

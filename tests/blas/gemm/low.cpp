@@ -139,7 +139,8 @@ template <class Entry> struct low_call {
     const S from_product = scalar<S>(alpha), from_c = scalar<S>(beta);
     const auto call = [&](void(*entry) ZELK_GEMM_LOW_ARGS(code)) {
       if constexpr (std::is_same_v<S, float>)
-        entry(&transa, &transb, nullptr, &m, &n, &k, &from_product, a, &lda, nullptr, b, &ldb, nullptr, &from_c, c, &ldc);
+        entry(&transa, &transb, nullptr, &m, &n, &k, &from_product, a, &lda, nullptr, b, &ldb, nullptr, &from_c, c,
+              &ldc);
     };
     if constexpr (std::is_same_v<Entry, f16_all>)
       zelk_blas_avx2_xhgemm(&transa, &transb, &m, &n, &k, &from_product, a, &lda, b, &ldb, &from_c, c, &ldc);
@@ -236,8 +237,8 @@ template <class Entry> class low_vector_products : public testing::Test {};
 using low_vector_entries = testing::Types<bf16, f16_all>;
 TYPED_TEST_SUITE(low_vector_products, low_vector_entries);
 
-template <class Entry> static void check_vector(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy,
-                                                float alpha, float beta) {
+template <class Entry>
+static void check_vector(char trans, int64_t m, int64_t n, int64_t incx, int64_t incy, float alpha, float beta) {
   using Format = typename Entry::format;
   using code = typename Entry::code;
   using S = typename Entry::result;
@@ -246,7 +247,8 @@ template <class Entry> static void check_vector(char trans, int64_t m, int64_t n
   const auto place = [](int64_t i, int64_t length, int64_t inc) { return inc > 0 ? i * inc : (i + 1 - length) * inc; };
   const auto size = [](int64_t length, int64_t inc) { return length ? (length - 1) * std::abs(inc) + 1 : 0; };
   const std::vector<float> va = whole_numbers<float>(n && m ? lda * (n - 1) + m : 0, 1, 1),
-                           vx = whole_numbers<float>(size(of_x, incx), 2, 1), vy = whole_numbers<float>(size(of_y, incy), 3);
+                           vx = whole_numbers<float>(size(of_x, incx), 2, 1),
+                           vy = whole_numbers<float>(size(of_y, incy), 3);
   const guarded<code> a(converted<code>(va, coded<Format>)), x(converted<code>(vx, coded<Format>));
   guarded<S> y(converted<S>(vy, scalar<S>));
   std::vector<float> want = vy;
@@ -268,7 +270,8 @@ template <class Entry> static void check_vector(char trans, int64_t m, int64_t n
 TYPED_TEST(low_vector_products, sizes_and_strides) {
   const std::pair<float, float> scalars[] = {{1, 0}, {2, 1}, {-1, 2}, {0, -1}};
   int turn = 0;
-  for (const auto &[m, n] : {std::pair<int64_t, int64_t>{1, 1}, {8, 4}, {13, 7}, {0, 3}, {3, 0}, {2051, 5}, {3, 2053}}) {
+  for (const auto &[m, n] :
+       {std::pair<int64_t, int64_t>{1, 1}, {8, 4}, {13, 7}, {0, 3}, {3, 0}, {2051, 5}, {3, 2053}}) {
     for (const char trans : {'N', 'n', 'T', 'X'}) {
       for (const auto &[incx, incy] : {std::pair<int64_t, int64_t>{1, 1}, {2, -1}, {-3, 2}}) {
         const auto [alpha, beta] = scalars[turn++ % 4];

@@ -1,4 +1,5 @@
-// Generated kernels: those that a caller keeps, and the cache. It can't be emptied, so the test that fills it comes last.
+// Generated kernels: those that a caller keeps, and the cache. It can't be emptied, so the test that fills it comes
+// last.
 #include <sys/prctl.h>
 
 #include <cstdlib>
@@ -48,7 +49,8 @@ TYPED_TEST(jit, kernels_for_every_layout_and_letter) {
   using T = TypeParam;
   using exports = jit_exports<T>;
   const product<T> x;
-  const auto check = [&](zelk_jit_gemm_generator *generator, int status, const std::vector<T> &want, std::string which) {
+  const auto check = [&](zelk_jit_gemm_generator *generator, int status, const std::vector<T> &want,
+                         std::string which) {
     ASSERT_EQ(status, 0) << which;
     EXPECT_EQ(generator->kind, exports::kind);
     std::vector<T> c = x.c;
@@ -68,13 +70,13 @@ TYPED_TEST(jit, kernels_for_every_layout_and_letter) {
   }
   for (const auto &[letter, operation] : {std::pair{"O", 'N'}, {"U", 'T'}, {"V", 'C'}, {"t", 'T'}}) {
     zelk_jit_gemm_generator *generator;
-    const int status = exports::create_by_letter(&generator, letter, "T", &x.m, &x.n, &x.k, &x.alpha, &x.lda, &x.ldb,
-                                                 &x.beta, &x.ldc);
+    const int status =
+        exports::create_by_letter(&generator, letter, "T", &x.m, &x.n, &x.k, &x.alpha, &x.lda, &x.ldb, &x.beta, &x.ldc);
     check(generator, status, *letter == 't' ? x.by_columns('T', 'T') : x.by_rows(operation, 'T'), letter);
   }
   zelk_jit_gemm_generator *generator = reinterpret_cast<zelk_jit_gemm_generator *>(&generator);
-  EXPECT_EQ(exports::create_by_letter(&generator, "o", "T", &x.m, &x.n, &x.k, &x.alpha, &x.lda, &x.ldb, &x.beta, &x.ldc),
-            2);
+  EXPECT_EQ(
+      exports::create_by_letter(&generator, "o", "T", &x.m, &x.n, &x.k, &x.alpha, &x.lda, &x.ldb, &x.beta, &x.ldc), 2);
   EXPECT_EQ(generator, nullptr);
   EXPECT_EQ(exports::kernel(nullptr), nullptr);
 }
@@ -106,7 +108,8 @@ template <class T> static void check_cached(const product<T> &x, const char *let
   std::vector<T> c = x.c;
   jit_exports<T>::cached(letters, letters + 1, &x.m, &x.n, &x.k, &x.alpha, x.a.data(), &x.lda, x.b.data(), &x.ldb,
                          &x.beta, c.data(), &x.ldc);
-  EXPECT_TRUE(same_numbers(c, x.by_columns(letters[0], letters[1]))) << letters << " " << x.m << " " << x.n << " " << x.k;
+  EXPECT_TRUE(same_numbers(c, x.by_columns(letters[0], letters[1])))
+      << letters << " " << x.m << " " << x.n << " " << x.k;
 }
 
 // What differs in anything but a letter's case has a kernel of its own.

@@ -17,8 +17,8 @@ static const void *offset_of_column(int64_t, int64_t j, const zelk_gemm_integer_
 }
 
 // Every letter but N transposes, as far as the packs are concerned, too.
-template <class T> static zelk_gemm_integer_matrix operand(const char *letter, int64_t rows, int64_t cols, const T *base,
-                                                           int64_t ld, const void *offset) {
+template <class T> static zelk_gemm_integer_matrix operand(const char *letter, int64_t rows, int64_t cols,
+                                                           const T *base, int64_t ld, const void *offset) {
   zelk_gemm_integer_matrix x = {gemm_operand(letter ? *letter : 'N', rows, cols, base, ld), offset, nullptr,
                                 offset_fixed};
   if (!letter)
@@ -187,10 +187,17 @@ template <class Type>
 static void gemm ZELK_GEMM_INTEGER_ARGS(typename Type::a, typename Type::b, typename Type::offset) {
   if (*m < 1 || *n < 1) return;
   const auto code = [](const char *letter) { return letter ? gemm_transposition_code(*letter) : 3; };
-  const zelk_gemm_integer_problem problem = {nullptr,      nullptr,           nullptr,        transa, transb,
-                                             offsetc,      load<float>(alpha), load<float>(beta), 2,      2,
-                                             2,            code(transa),      code(transb),   offset_code(offsetc),
-                                             zelk_gemm_integer};
+  zelk_gemm_integer_problem problem = {};
+  problem.transa = transa;
+  problem.transb = transb;
+  problem.offsetc = offsetc;
+  problem.alpha = load<float>(alpha);
+  problem.beta = load<float>(beta);
+  problem.side_code = problem.uplo_code = problem.diag_code = 2;
+  problem.transa_code = code(transa);
+  problem.transb_code = code(transb);
+  problem.offset_code = offset_code(offsetc);
+  problem.type = zelk_gemm_integer;
   const zelk_gemm_integer_matrix a_matrix = operand(transa, *m, *k, a, *lda, ao);
   const zelk_gemm_integer_matrix b_matrix = operand(transb, *k, *n, b, *ldb, bo);
   zelk_gemm_integer_matrix c_matrix = operand(nullptr, *m, *n, c, *ldc, co);

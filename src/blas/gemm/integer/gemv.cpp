@@ -38,8 +38,8 @@ static void add_lines(int64_t n, const A *a, int64_t lda, const X *x, int32_t *s
   }
 }
 
-template <class A, class X> static void gemv(int64_t m, int64_t n, float alpha, const void *a, int64_t lda,
-                                             const void *x, float beta, int32_t *y) {
+template <class A, class X>
+static void gemv(int64_t m, int64_t n, float alpha, const void *a, int64_t lda, const void *x, float beta, int32_t *y) {
   const integer_scaling scaling{alpha, beta};
   const bool stores = alpha == 1 && beta == 0, adds = alpha == 1 && beta == 1;
   for_strips<8>(m, [&](int64_t i, auto lines) {

@@ -28,25 +28,25 @@ void integer_init_blk_info(zelk_gemm_blk_info *blk) {
 
 // ---- packs ----
 
-template <class T, class Offset, lie how, int unit>
-static void pack(const zelk_gemm_matrix &block, zelk_gemm_integer_matrix *panel, int64_t depth, int64_t extent,
-                 const void *other_offset) {
+template <class T, class Offset, lie how, int unit> static void pack(const zelk_gemm_matrix &block,
+                                                                     zelk_gemm_integer_matrix *panel, int64_t depth,
+                                                                     int64_t extent, const void *other_offset) {
   pack_integers<T, how, unit>(depth, extent, static_cast<const T *>(block.base), block.ld,
                               static_cast<T *>(panel->matrix.base), load<Offset>(other_offset) ? panel->sums : nullptr);
 }
 
-template <class Type, lie how, int unit>
-static void kinfo_pack_a(const zelk_gemm_integer_matrix *block, zelk_gemm_integer_matrix *panel, const float *,
-                         const int64_t *, const void *other_offset) {
+template <class Type, lie how, int unit> static void kinfo_pack_a(const zelk_gemm_integer_matrix *block,
+                                                                  zelk_gemm_integer_matrix *panel, const float *,
+                                                                  const int64_t *, const void *other_offset) {
   panel->matrix.rows = block->matrix.cols;
   panel->matrix.cols = block->matrix.rows;
   pack<typename Type::a, typename Type::offset, how, unit>(block->matrix, panel, panel->matrix.rows, panel->matrix.cols,
                                                            other_offset);
 }
 
-template <class Type, lie how>
-static void kinfo_pack_b(const zelk_gemm_integer_matrix *block, zelk_gemm_integer_matrix *panel, const float *,
-                         const int64_t *, const void *other_offset) {
+template <class Type, lie how> static void kinfo_pack_b(const zelk_gemm_integer_matrix *block,
+                                                        zelk_gemm_integer_matrix *panel, const float *, const int64_t *,
+                                                        const void *other_offset) {
   panel->matrix.rows = block->matrix.rows;
   panel->matrix.cols = block->matrix.cols;
   pack<typename Type::b, typename Type::offset, how, integer_cols>(block->matrix, panel, panel->matrix.rows,

@@ -2,11 +2,11 @@
 // numbers with twice the depth.
 //
 // A panel is cut into strips of lines (rows of op(A), or columns of op(B)) as for_strips() does it. A strip holds the
-// first 4 bytes of each of its lines, then the next 4 of each, and so on, at the end 2 and then 1, as the depth has them.
-// Nothing is filled up: the strip that begins at line i begins at byte i * depth.
+// first 4 bytes of each of its lines, then the next 4 of each, and so on, at the end 2 and then 1, as the depth has
+// them. Nothing is filled up: the strip that begins at line i begins at byte i * depth.
 //
-// This header is compiled for processors with and without AVX-VNNI. What doesn't depend on a type of its own in each file
-// must be inlined always, or the linker would keep one copy for both.
+// This header is compiled for processors with and without AVX-VNNI. What doesn't depend on a type of its own in each
+// file must be inlined always, or the linker would keep one copy for both.
 #pragma once
 
 #include "blas/gemm/traits.h"
@@ -20,8 +20,8 @@ struct integer_block {
   int64_t ldc;
 };
 
-// C := A * B + rows + cols, or with `adds` C := C + that: rows[i] belongs to all of row i, cols[j] to column j. All sums
-// wrap. `depth` counts bytes.
+// C := A * B + rows + cols, or with `adds` C := C + that: rows[i] belongs to all of row i, cols[j] to column j. All
+// sums wrap. `depth` counts bytes.
 #define ZELK_INTEGER_KERNEL_ARGS                                                                                       \
   (const integer_block &to, int64_t depth, const char *a, const char *b, const int32_t *rows, const int32_t *cols,     \
    bool adds)
@@ -152,9 +152,9 @@ template <class Dot, int rows, int cols> struct integer_tile {
 
 } // namespace detail
 
-template <class Dot, int height, int width> [[gnu::noinline]] void
-multiply_tile(int64_t depth, const char *a, const char *b, int32_t *c, int64_t ldc, const int32_t *rows,
-              const int32_t *cols, bool adds) {
+template <class Dot, int height, int width>
+[[gnu::noinline]] void multiply_tile(int64_t depth, const char *a, const char *b, int32_t *c, int64_t ldc,
+                                     const int32_t *rows, const int32_t *cols, bool adds) {
   detail::integer_tile<Dot, height, width> tile;
   tile.multiply(depth, a, b);
   tile.finish(c, ldc, rows, cols, adds);

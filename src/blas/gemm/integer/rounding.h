@@ -30,8 +30,8 @@ ZELK_INLINE four_words wrapped_sum(four_words a, four_words b) {
   return four_words(_mm_add_epi32(__m128i(a), __m128i(b)));
 }
 
-// To the nearest integer, halves away from 0, saturated; -2^31 for a NaN. What lies just below a half becomes 1: its sum
-// with a half is rounded, too. A NaN is kept as the second operand of a minimum.
+// To the nearest integer, halves away from 0, saturated; -2^31 for a NaN. What lies just below a half becomes 1: its
+// sum with a half is rounded, too. A NaN is kept as the second operand of a minimum.
 ZELK_INLINE four_words rounded(four_doubles x) {
   const auto all = [](double value) { return __m256d(broadcast<four_doubles>(value)); };
   const __m256d moved = __m256d(x + flip_signs(broadcast<four_doubles>(0.5), x));

@@ -1,5 +1,5 @@
-// The low-precision formats: how their codes become single-precision numbers, all of which is exact, and how halves come
-// back, always rounded to nearest.
+// The low-precision formats: how their codes become single-precision numbers, all of which is exact, and how halves
+// come back, always rounded to nearest.
 #pragma once
 
 #include "simd/reg.h"
@@ -31,8 +31,8 @@ struct e5m2_format {
   }
 };
 
-// Seven bits further up and behind its sign, a code is a half that is 256 times too small. The largest one, 480, would be
-// the NaN.
+// Seven bits further up and behind its sign, a code is a half that is 256 times too small. The largest one, 480, would
+// be the NaN.
 struct e4m3_format {
   using code = zelk_e4m3;
   static ZELK_INLINE eight_floats widen(__m128i codes) {

@@ -37,24 +37,26 @@ template <class Format> struct low_vector_product {
 
   // sums[i] += the products of rows first + i with some columns.
   template <int cols> void add_columns(int64_t first, int64_t rows, int64_t j, const float *x, float *sums) const {
-    in_eights(rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
-      if (cols == side) fetch_next(first + i, j);
-      eight_floats sum = load<eight_floats>(sums + i);
+    in_eights(
+        rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+          if (cols == side) fetch_next(first + i, j);
+          eight_floats sum = load<eight_floats>(sums + i);
 #pragma GCC unroll 8
-      for (int q = 0; q < cols; ++q) sum = fma(from_a(first + i, j + q, count), broadcast<eight_floats>(x[q]), sum);
-      store(sums + i, sum);
-    });
+          for (int q = 0; q < cols; ++q) sum = fma(from_a(first + i, j + q, count), broadcast<eight_floats>(x[q]), sum);
+          store(sums + i, sum);
+        });
   }
 
   // sums[q] += the products of rows first, first + 1 ... of column j + q with x.
   template <int cols> void add_dots(int64_t first, int64_t rows, int64_t j, const float *x, float *sums) const {
     eight_floats sum[cols] = {};
-    in_eights(rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
-      if (cols == side) fetch_next(first + i, j);
-      const eight_floats from_x = load<eight_floats>(x + i);
+    in_eights(
+        rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+          if (cols == side) fetch_next(first + i, j);
+          const eight_floats from_x = load<eight_floats>(x + i);
 #pragma GCC unroll 8
-      for (int q = 0; q < cols; ++q) sum[q] = fma(from_a(first + i, j + q, count), from_x, sum[q]);
-    });
+          for (int q = 0; q < cols; ++q) sum[q] = fma(from_a(first + i, j + q, count), from_x, sum[q]);
+        });
     for (int q = 0; q < cols; ++q) {
       const reg<float, 4> half = low_half(sum[q]) + high_half(sum[q]);
       sums[q] += (half[0] + half[1]) + (half[2] + half[3]);

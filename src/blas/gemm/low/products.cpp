@@ -38,11 +38,12 @@ struct wide_matrix {
     if (!__builtin_mul_overflow(ld, x.cols + 1, &size)) p = obtain<float>(size, 4096);
     if (zelk_serv_check_ptr_and_warn(p.get(), name)) return false;
     for (int64_t j = 0; j < x.cols; ++j) {
-      in_eights(x.rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
-        const eight_floats values = load_widened<Format>(x.p + i + j * x.ld, count);
-        float *const to = p.get() + i + j * ld;
-        count == 8 ? store(to, values) : store_part(to, values, count);
-      });
+      in_eights(
+          x.rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+            const eight_floats values = load_widened<Format>(x.p + i + j * x.ld, count);
+            float *const to = p.get() + i + j * ld;
+            count == 8 ? store(to, values) : store_part(to, values, count);
+          });
     }
     return true;
   }
@@ -67,11 +68,10 @@ template <class Format> static void multiply_in_place(int64_t m, int64_t n, int6
   }
 }
 
-template <class Format> static void multiply(const char *name, const char *transa, const char *transb, const int64_t *m,
-                                             const int64_t *n, const int64_t *k, const float *alpha,
-                                             const typename Format::code *a, int64_t lda,
-                                             const typename Format::code *b, int64_t ldb, const float *beta, float *c,
-                                             const int64_t *ldc) {
+template <class Format>
+static void multiply(const char *name, const char *transa, const char *transb, const int64_t *m, const int64_t *n,
+                     const int64_t *k, const float *alpha, const typename Format::code *a, int64_t lda,
+                     const typename Format::code *b, int64_t ldb, const float *beta, float *c, const int64_t *ldc) {
   if (*m < 1 || *n < 1) return;
   const low_matrix<Format> from_a(transa, *m, *k, a, lda), from_b(transb, *k, *n, b, ldb);
   wide_matrix wide_a, wide_b;
@@ -101,17 +101,20 @@ static void multiply_halves ZELK_GEMM_ARGS(zelk_half) {
   const char *const name = "HGEMM";
   if (*m < 1 || *n < 1) return;
   const float from_product = as_float<half_format>(alpha), from_c = as_float<half_format>(beta);
-  const low_matrix<half_format> from_a(transa, *m, *k, a, *lda), from_b(transb, *k, *n, b, *ldb), old("N", *m, *n, c, *ldc);
+  const low_matrix<half_format> from_a(transa, *m, *k, a, *lda), from_b(transb, *k, *n, b, *ldb),
+      old("N", *m, *n, c, *ldc);
   wide_matrix wide_a, wide_b, wide_c;
   if ((*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name))) || !wide_c.widen(old, name))
     return multiply_halves_in_place(*m, *n, *k, from_product, from_a, from_b, from_c, c, *ldc);
   zelk_blas_avx2_xsgemm(&wide_a.letter, &wide_b.letter, m, n, k, &from_product, wide_a.p.get(), &wide_a.ld,
                         wide_b.p.get(), &wide_b.ld, &from_c, wide_c.p.get(), &wide_c.ld);
   for (int64_t j = 0; j < *n; ++j) {
-    in_eights(*m, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
-      const float *const from = wide_c.p.get() + i + j * wide_c.ld;
-      store_halves(c + i + j * *ldc, count == 8 ? load<eight_floats>(from) : load_part<eight_floats>(from, count), count);
-    });
+    in_eights(
+        *m, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+          const float *const from = wide_c.p.get() + i + j * wide_c.ld;
+          store_halves(c + i + j * *ldc, count == 8 ? load<eight_floats>(from) : load_part<eight_floats>(from, count),
+                       count);
+        });
   }
 }
 
@@ -122,10 +125,11 @@ static void keep_halves(ZELK_GEMM_PACK_PARAMETERS(zelk_half)) {
   const float factor = as_float<half_format>(alpha);
   if (factor == 1) return;
   for (int64_t j = 0; j < (is_a ? *k : *n); ++j) {
-    in_eights(is_a ? *m : *k, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
-      zelk_half *const at = dest + i + j * *ld_dest;
-      store_halves(at, factor * load_widened<half_format>(at, count), count);
-    });
+    in_eights(
+        is_a ? *m : *k, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+          zelk_half *const at = dest + i + j * *ld_dest;
+          store_halves(at, factor * load_widened<half_format>(at, count), count);
+        });
   }
 }
 
