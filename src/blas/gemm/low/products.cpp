@@ -75,8 +75,10 @@ static void multiply(const char *name, const char *transa, const char *transb, c
   if (*m < 1 || *n < 1) return;
   const low_matrix<Format> from_a(transa, *m, *k, a, lda), from_b(transb, *k, *n, b, ldb);
   wide_matrix wide_a, wide_b;
-  if (*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name)))
+  if (*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name))) {
+    wide_a.p.reset();
     return multiply_in_place(*m, *n, *k, load<float>(alpha), from_a, from_b, load<float>(beta), c, *ldc);
+  }
   zelk_blas_avx2_xsgemm(&wide_a.letter, &wide_b.letter, m, n, k, alpha, wide_a.p.get(), &wide_a.ld, wide_b.p.get(),
                         &wide_b.ld, beta, c, ldc);
 }
@@ -104,8 +106,10 @@ static void multiply_halves ZELK_GEMM_ARGS(zelk_half) {
   const low_matrix<half_format> from_a(transa, *m, *k, a, *lda), from_b(transb, *k, *n, b, *ldb),
       old("N", *m, *n, c, *ldc);
   wide_matrix wide_a, wide_b, wide_c;
-  if ((*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name))) || !wide_c.widen(old, name))
+  if ((*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name))) || !wide_c.widen(old, name)) {
+    wide_a.p.reset(), wide_b.p.reset();
     return multiply_halves_in_place(*m, *n, *k, from_product, from_a, from_b, from_c, c, *ldc);
+  }
   zelk_blas_avx2_xsgemm(&wide_a.letter, &wide_b.letter, m, n, k, &from_product, wide_a.p.get(), &wide_a.ld,
                         wide_b.p.get(), &wide_b.ld, &from_c, wide_c.p.get(), &wide_c.ld);
   for (int64_t j = 0; j < *n; ++j) {
