@@ -3,6 +3,8 @@
 #include "core/team.h"
 #include "core/zelk_core_settings.h"
 
+extern "C" sparse_status zelk_core_sparse_mv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
+                                                const void *, void *);
 extern "C" sparse_status zelk_core_sparse_trsv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
                                                   void *);
 #include "bench/support/limits.h"
@@ -96,7 +98,10 @@ static std::vector<int32_t> columns_left_of(shape how, int32_t i, uint64_t &stat
   return columns;
 }
 
-static void solve_lower(benchmark::State &state, shape how, int32_t rows, bool prepared) {
+// By rows, prepared, or prepared and after one new value: a solve, or a product with the same matrix.
+enum class use { by_rows, prepared, changed, changed_product };
+
+static void solve_lower(benchmark::State &state, shape how, int32_t rows, use what) {
   std::vector<int32_t> starts = {0}, columns;
   std::vector<double> values, x(rows, 1), y(rows);
   uint64_t random = 1;
@@ -112,23 +117,33 @@ static void solve_lower(benchmark::State &state, shape how, int32_t rows, bool p
   }
   sparse_handle_i4 *handle;
   zelk_sparse_d_create_csr_i4_avx2(&handle, 0, rows, rows, starts.data(), &starts[1], columns.data(), values.data());
-  const sparse_descr descr = {sparse_triangular, sparse_lower, sparse_non_unit};
-  if (prepared) {
-    zelk_sparse_set_sv_hint_i4_avx2(handle, sparse_as_is, descr, 1000);
+  const sparse_descr descr = {sparse_triangular, sparse_lower, sparse_non_unit}, whole = {sparse_general, 0, 0};
+  if (what != use::by_rows) {
+    if (what == use::changed_product)
+      zelk_sparse_set_mv_hint_i4_avx2(handle, sparse_as_is, whole, 1000);
+    else
+      zelk_sparse_set_sv_hint_i4_avx2(handle, sparse_as_is, descr, 1000);
     zelk_sparse_optimize_i4_avx2(handle);
   }
-  const double one = 1, bytes = 12.0 * columns.size() + 20.0 * rows;
+  const double one = 1, zero = 0, bytes = 12.0 * columns.size() + 20.0 * rows;
   zelk_core_set_threads(state.range(0));
   race(
-      state, bytes, [&] { zelk_core_sparse_trsv_i4(sparse_as_is, &one, handle, descr, x.data(), y.data()); },
+      state, bytes,
+      [&] {
+        if (what >= use::changed) zelk_sparse_d_set_value_i4_avx2(handle, rows / 2, rows / 2, 2);
+        if (what == use::changed_product)
+          zelk_core_sparse_mv_i4(sparse_as_is, &one, handle, whole, x.data(), &zero, y.data());
+        else
+          zelk_core_sparse_trsv_i4(sparse_as_is, &one, handle, descr, x.data(), y.data());
+      },
       traffic_limit(traffic::reading, bytes));
   zelk_core_set_threads(0);
   zelk_sparse_destroy_i4_avx2(handle);
 }
 
 static void add_solves(const std::string &name, shape how, int32_t rows) {
-  add_race("d/i4/" + name + "/by_rows", 20, solve_lower, how, rows, false)->ArgName("threads")->Arg(1);
-  add_race("d/i4/" + name + "/prepared", 20, solve_lower, how, rows, true)
+  add_race("d/i4/" + name + "/by_rows", 20, solve_lower, how, rows, use::by_rows)->ArgName("threads")->Arg(1);
+  add_race("d/i4/" + name + "/prepared", 20, solve_lower, how, rows, use::prepared)
       ->ArgName("threads")
       ->Arg(1)
       ->Arg(zelk_core_processors());
@@ -138,6 +153,8 @@ static void add_solves(const std::string &name, shape how, int32_t rows) {
   add_solves("band", shape::band, 500000);
   add_solves("grid", shape::grid, 90000);
   add_solves("scattered", shape::scattered, 1000000);
+  add_race("d/i4/grid/new_value", 20, solve_lower, shape::grid, 90000, use::changed)->Arg(1);
+  add_race("d/i4/grid/new_value_product", 20, solve_lower, shape::grid, 90000, use::changed_product)->Arg(1);
   ADD(s, float, int32_t, i4)
   ADD(d, double, int32_t, i4)
   ADD(c, zelk_complex_float, int32_t, i4)

@@ -12,6 +12,8 @@
 #include "kernel_functions/jit.def"
 #include "kernel_functions/lapack.def"
 #include "kernel_functions/dft.def"
+#include "kernel_functions/pde.def"
+#include "kernel_functions/conv.def"
 #include "kernel_functions/trans.def"
 #include "kernel_functions/spblas.def"
 #include "kernel_functions/sparse.def"

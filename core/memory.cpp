@@ -20,12 +20,12 @@ void zelk_core_refuse_allocations(int on) { refuse = on; }
 int64_t zelk_core_live_blocks() { return live_blocks; }
 int64_t zelk_core_allocations() { return allocations; }
 
-// Work areas come back call after call. Each thread keeps two large ones, for a routine that has its own and calls
-// another, or the system would take their pages away and clear them anew every time. A build that watches memory must
-// see every release.
+// Work areas come back call after call. Each thread keeps the last two large ones, for a routine that has its own and
+// calls another, or the system would take their pages away and clear them anew every time. Only requests of about their
+// size get them: it may be an array that stays. A build that watches memory must see every release.
 #ifndef __SANITIZE_ADDRESS__
 static constexpr size_t large = 64 << 10, largest = 64 << 20;
-static thread_local void *kept[2] = {}; // the larger one last
+static thread_local void *kept[2] = {}; // the newer one first
 // Frees them at the thread's end. The pointers stay: destructors that run later, of global objects, too, may still
 // compute.
 static thread_local bool keeps = true;
@@ -38,17 +38,13 @@ static thread_local struct last_release {
 } at_the_end;
 
 static size_t size_of(void *block) { return block ? malloc_usable_size(block) : 0; }
-static void order_kept() {
-  if (size_of(kept[0]) > size_of(kept[1])) std::swap(kept[0], kept[1]);
-}
 
 static void *reuse(size_t bytes, size_t alignment) {
   if (bytes < large) return nullptr;
   for (void *&place : kept) {
-    if (size_of(place) < bytes || uintptr_t(place) % alignment) continue;
-    void *block = std::exchange(place, nullptr);
-    order_kept();
-    return block;
+    const size_t size = size_of(place);
+    if (size >= bytes && size - bytes <= bytes / 4 && uintptr_t(place) % alignment == 0)
+      return std::exchange(place, nullptr);
   }
   return nullptr;
 }
@@ -57,7 +53,7 @@ static void release(void *block) {
   if (size >= large && size <= largest) {
     at_the_end.armed = true; // its first use registers the destructor
     std::swap(block, kept[0]);
-    order_kept();
+    std::swap(block, kept[1]);
   }
   std::free(block);
 }

@@ -48,6 +48,23 @@ ZELK_EXPORT char *zelk_serv_sprintf_char_s(char *end, size_t *budget, const char
 ZELK_EXPORT void zelk_serv_print_verbose_info(int unused, const char *line, double seconds);
 ZELK_EXPORT void zelk_serv_get_version_string_c(char *buffer, int length);
 
+/* A message of the catalog, with `count` values put in: strings, or doubles where the text shows a number. It holds
+ * until the thread's next one. print writes it in a line of its own; its first argument is 1. */
+ZELK_EXPORT const char *zelk_serv_get_msg(int32_t number, int32_t count, ...);
+ZELK_EXPORT void zelk_serv_print(int32_t unused, int32_t number, int32_t count, ...);
+
+/* Copy, and append, up to `count` characters to a string in `size` bytes. 0 on success; otherwise it was cut to fit. */
+ZELK_EXPORT int zelk_serv_strncpy_s(char *to, size_t size, const char *from, size_t count);
+ZELK_EXPORT int zelk_serv_strncat_s(char *to, size_t size, const char *from, size_t count);
+
+/* As in C; what is too long is cut. format_print takes 0 first and the number of values behind the format. */
+ZELK_EXPORT int zelk_serv_sprintf_s(char *buffer, size_t size, const char *format, ...);
+ZELK_EXPORT int zelk_serv_printf_s(const char *format, ...);
+ZELK_EXPORT int zelk_serv_format_print(int32_t unused, const char *format, int32_t count, ...);
+ZELK_EXPORT void *zelk_serv_fopen(const char *name, const char *mode);
+ZELK_EXPORT int zelk_serv_fprintf_s(void *stream, const char *format, ...);
+ZELK_EXPORT int zelk_serv_fclose(void *stream);
+
 /* ---- locks: a word that starts at 0 ---- */
 
 ZELK_EXPORT void zelk_serv_lock(int32_t *word);

@@ -85,6 +85,25 @@ ZELK_EXPORT int32_t zelk_dft_dfti_compute_backward_d(dfti_node **handle, double 
 /* What a status means, cut to `size` bytes with the terminator. */
 ZELK_EXPORT void zelk_dft_dfti_error_message_external(char *text, int64_t size, const int64_t *status);
 
+/* Whole arrays, for convolutions: complex ones, transformed in place, or real ones and their spectra. Domains are
+ * DFT_COMPLEX and DFT_REAL; lengths begin with the dimension that varies slowest. Handles are as above. */
+ZELK_EXPORT int32_t zelk_dft_dfticreatedescriptor_s_1d(dfti_node **handle, int32_t domain, int64_t length);
+ZELK_EXPORT int32_t zelk_dft_dfticreatedescriptor_d_1d(dfti_node **handle, int32_t domain, int64_t length);
+ZELK_EXPORT int32_t zelk_dft_dfticreatedescriptor_s_md(dfti_node **handle, int32_t domain, int32_t rank,
+                                                       const int64_t *lengths);
+ZELK_EXPORT int32_t zelk_dft_dfticreatedescriptor_d_md(dfti_node **handle, int32_t domain, int32_t rank,
+                                                       const int64_t *lengths);
+/* 4, 5: the scale forward or backward, a double. 10, 11, 21: storage of the spectrum, placement and packed format, an
+ * int32_t. */
+ZELK_EXPORT int32_t zelk_dft_dftisetvalue(dfti_node *node, int32_t parameter, ...);
+ZELK_EXPORT int32_t zelk_dft_dfticommitdescriptor(dfti_node *node);
+/* The output follows the input where the placement is DFT_OUT_OF_PLACE. */
+ZELK_EXPORT int32_t zelk_dft_dfticomputeforward(dfti_node *node, void *data, ...);
+ZELK_EXPORT int32_t zelk_dft_dfticomputebackward(dfti_node *node, void *data, ...);
+ZELK_EXPORT int32_t zelk_dft_dftifreedescriptor(dfti_node **handle);
+/* Non-zero when the status is of this class. 0: success. */
+ZELK_EXPORT int32_t zelk_dft_dftierrorclass(int64_t status, int64_t error);
+
 ZELK_END
 
 #endif

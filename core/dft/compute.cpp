@@ -14,6 +14,8 @@ struct complex_kernels {
   decltype(zelk_dft_avx2_z2_nd_par) *planes;
   decltype(zelk_dft_avx2_z2_nd_out_par) *planes_out;
   decltype(zelk_dft_avx2_z1_nd_par) *lines, *lines_out;
+  // to[j * step + r * distance] = from[r * ld + j] for n vectors of m elements
+  void (*scatter)(int64_t m, int64_t n, const void *from, int64_t ld, void *to, int64_t step, int64_t distance);
 };
 
 // A computation out of place, or with the same input and output.
@@ -25,13 +27,42 @@ struct complex_run {
   bool in_place() const { return input == output && top->placement == DFT_IN_PLACE; }
   int64_t to(const dfti_node *node) const { return in_place() ? node->input_stride : node->output_stride; }
 
+  // Channels that lie between each other: each goes to a row of its own, and back.
+  int32_t channels(char *rows, int64_t ld) const {
+    const int64_t from = top->input_stride, step = to(top), count = top->n_transforms;
+    const int64_t distance = in_place() ? top->input_distance : top->output_distance;
+    constexpr int64_t block = 1024;
+    take_turns(top, top->length, block, nullptr, [&](int64_t first, int64_t some, void *) {
+      use.scatter(count, some, at(input, first * from, use.size), from, at(rows, first, use.size), ld, 1);
+      return 0;
+    });
+    const int32_t status = take_turns(top, count, 1, work, [&](int64_t i, int64_t, void *area) {
+      char *const row = at(rows, i * ld, use.size);
+      return (top->*use.kernel)(row, row, top, area);
+    });
+    if (status) return status;
+    return take_turns(top, top->length, block, nullptr, [&](int64_t first, int64_t some, void *) {
+      use.scatter(some, count, at(rows, first, use.size), ld, at(output, first * step, use.size), step, distance);
+      return 0;
+    });
+  }
+
   int32_t transforms() const {
     const int64_t from = top->input_distance, to = in_place() ? from : top->output_distance;
-    return share_out(
-        top, top->n_transforms, block_of(to, use.size), work, [&](int64_t first, int64_t count, void *area) {
-          char *const in = at(input, first * from, use.size), *const out = at(output, first * to, use.size);
-          return in_place() ? use.driver(top, in, count, area) : use.driver_out(top, in, out, count, area);
-        });
+    const int64_t block = block_of(to, use.size), blocks = (top->n_transforms + block - 1) / block;
+    if (top->internal_rank == 1 && from == 1 && blocks < std::min<int64_t>(top->threads, top->n_transforms) &&
+        top->workspace != DFT_WORKSPACE_AVOIDED) { // threads would have nothing to do
+      const int64_t ld = top->length / 8 * 8 + 16; // not a large power of two
+      if (void *const rows = zelk_serv_allocate(top->n_transforms * ld * use.size, 4096)) {
+        const int32_t status = channels(static_cast<char *>(rows), ld);
+        zelk_serv_deallocate(rows);
+        return status;
+      }
+    }
+    return share_out(top, top->n_transforms, block, work, [&](int64_t first, int64_t count, void *area) {
+      char *const in = at(input, first * from, use.size), *const out = at(output, first * to, use.size);
+      return in_place() ? use.driver(top, in, count, area) : use.driver_out(top, in, out, count, area);
+    });
   }
 
   int32_t rows() const {
@@ -119,6 +150,9 @@ struct complex_run {
       zelk_dft_avx2_##t##2_nd_out_par,                                                                                 \
       zelk_dft_avx2_##t##1_nd_par,                                                                                     \
       zelk_dft_avx2_##t##1_nd_out_par,                                                                                 \
+      [](int64_t m, int64_t n, const void *from, int64_t ld, void *to, int64_t step, int64_t distance) {               \
+        zelk_dft_avx2_scatter_##t##_##t(m, n, static_cast<const T *>(from), ld, static_cast<T *>(to), step, distance); \
+      },                                                                                                               \
   };                                                                                                                   \
   int32_t zelk_dft_compute_##direction##_##t##_par ZELK_DFT_PAR_ARGS {                                                 \
     return complex_run{t##direction, args->node, data, data, work}.run();                                              \

@@ -1,6 +1,8 @@
 // Descriptors for the kernel library's own domains: its record behind other names.
 //
 // What the names have in common stands first, on the record itself. Statuses are those of zelk_avx2/dft.h.
+#include <algorithm>
+#include <cstdarg>
 #include <cstdio>
 #include <utility>
 
@@ -32,6 +34,7 @@ static int32_t set_number(dfti_node *node, int64_t parameter, int64_t value) {
   if (!node) return DFT_INVALID;
   switch (parameter) {
   case 10: node->conj_even_storage = int32_t(value); return DFT_OK;
+  case 11: node->placement = int32_t(value); return DFT_OK;
   case 21: node->packed_format = int32_t(value); return DFT_OK;
   case 26: return DFT_OK; // threads that share a descriptor: as many as there are
   default: return DFT_UNSUPPORTED;
@@ -87,3 +90,67 @@ int32_t zelk_dft_dfti_compute_backward_d(dfti_node **handle, double *data) {
 void zelk_dft_dfti_error_message_external(char *text, int64_t size, const int64_t *status) {
   std::snprintf(text, size_t(size), "%s", text_of(*status));
 }
+
+// ---- for convolutions: whole arrays, lengths beginning with the slowest dimension ----
+
+int32_t zelk_dft_dfticreatedescriptor_s_1d(dfti_node **handle, int32_t domain, int64_t length) {
+  const auto create = domain == DFT_REAL ? zelk_dft_avx2_dfti_create_sr1d : zelk_dft_avx2_dfti_create_sc1d;
+  return created(handle, create(handle, length, nullptr));
+}
+int32_t zelk_dft_dfticreatedescriptor_d_1d(dfti_node **handle, int32_t domain, int64_t length) {
+  const auto create = domain == DFT_REAL ? zelk_dft_avx2_dfti_create_dr1d : zelk_dft_avx2_dfti_create_dc1d;
+  return created(handle, create(handle, length, nullptr));
+}
+
+static int32_t create_array(dfti_node **handle, decltype(zelk_dft_avx2_dfti_create_dcmd) *create, int32_t rank,
+                            const int64_t *lengths) {
+  int64_t fastest_first[7];
+  if (rank < 1 || rank > 7) return created(handle, DFT_INVALID);
+  std::reverse_copy(lengths, lengths + rank, fastest_first);
+  return created(handle, create(handle, rank, fastest_first, nullptr));
+}
+int32_t zelk_dft_dfticreatedescriptor_s_md(dfti_node **handle, int32_t domain, int32_t rank, const int64_t *lengths) {
+  const auto create = domain == DFT_REAL ? zelk_dft_avx2_dfti_create_srmd : zelk_dft_avx2_dfti_create_scmd;
+  return create_array(handle, create, rank, lengths);
+}
+int32_t zelk_dft_dfticreatedescriptor_d_md(dfti_node **handle, int32_t domain, int32_t rank, const int64_t *lengths) {
+  const auto create = domain == DFT_REAL ? zelk_dft_avx2_dfti_create_drmd : zelk_dft_avx2_dfti_create_dcmd;
+  return create_array(handle, create, rank, lengths);
+}
+
+int32_t zelk_dft_dftisetvalue(dfti_node *node, int32_t parameter, ...) {
+  va_list value;
+  va_start(value, parameter);
+  int32_t status = DFT_INVALID;
+  if (parameter != 4 && parameter != 5)
+    status = set_number(node, parameter, va_arg(value, int32_t));
+  else if (node)
+    status = node->methods->set_scale(node, va_arg(value, double), parameter);
+  va_end(value);
+  return status;
+}
+
+int32_t zelk_dft_dfticommitdescriptor(dfti_node *node) { return commit(node); }
+
+// The output follows the data where the descriptor wants one.
+static int32_t compute_array(dfti_node *node, dfti_compute *dfti_node::*direction, void *data, va_list more) {
+  void *const output = node && node->placement == DFT_OUT_OF_PLACE ? va_arg(more, void *) : nullptr;
+  return compute(node, direction, data, output);
+}
+int32_t zelk_dft_dfticomputeforward(dfti_node *node, void *data, ...) {
+  va_list more;
+  va_start(more, data);
+  const int32_t status = compute_array(node, &dfti_node::compute_forward, data, more);
+  va_end(more);
+  return status;
+}
+int32_t zelk_dft_dfticomputebackward(dfti_node *node, void *data, ...) {
+  va_list more;
+  va_start(more, data);
+  const int32_t status = compute_array(node, &dfti_node::compute_backward, data, more);
+  va_end(more);
+  return status;
+}
+
+int32_t zelk_dft_dftifreedescriptor(dfti_node **handle) { return release(handle); }
+int32_t zelk_dft_dftierrorclass(int64_t status, int64_t error) { return status == error; }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <thread>
 
 #include "core/team.h"
 #include "core/zelk_core.h"
@@ -23,6 +24,25 @@ int32_t share_out(const dfti_node *top, int64_t items, int64_t block, void *work
     const int32_t failure = own && !area ? int32_t(DFT_NO_MEMORY) : body(first, count, area);
     if (own && area) zelk_serv_deallocate(area);
     if (failure) status.store(failure, std::memory_order_relaxed);
+  });
+  return status;
+}
+
+// Calls body(first, count, work) for blocks of the items, on whatever threads can be had: each takes the next block
+// until none is left, and none is waited for that hasn't begun. Without work memory nobody gets any.
+template <class Body>
+int32_t take_turns(const dfti_node *top, int64_t items, int64_t block, void *work, const Body &body) {
+  std::atomic<int64_t> next = 0;
+  std::atomic<int32_t> status = 0;
+  const std::thread::id caller = std::this_thread::get_id();
+  with_helpers(int(std::min<int64_t>(top->threads, (items + block - 1) / block)), [&] {
+    const bool own = work && std::this_thread::get_id() != caller;
+    void *const area = own ? zelk_serv_allocate(top->max_work_size, 4096) : work;
+    if (own && !area) return; // others do the rest
+    for (int64_t first; !status && (first = next.fetch_add(block, std::memory_order_relaxed)) < items;) {
+      if (const int32_t failure = body(first, std::min(block, items - first), area)) status = failure;
+    }
+    if (own) zelk_serv_deallocate(area);
   });
   return status;
 }

@@ -198,7 +198,7 @@ template <class T> sparse_status solve_blocks(bool transposed, T alpha, sparse_h
   const index_t *const levels = !known ? nullptr : lower ? known->lower.order : known->upper.order;
   matrix_pointer copy;
   if (ready) {
-    refresh(*m->opt->solve, [&] {
+    refresh(*m->opt->solve, [&](int64_t) {
       if (is_sorted) sort_entries<T>(*a.data, true, *sorted);
       fill_diagonal<T>(*m);
     });

@@ -29,16 +29,17 @@ inline sparse_status check_matrix(int32_t operation, const sparse_handle &a, con
   return sparse_success;
 }
 
-// Threads for one pass over a matrix, or for several: what the setting says, or as many as are worth it.
-inline int threads_for(const sparse_handle &a, const sparse_matrix_data &m, int64_t passes = 1) {
+// Threads for one pass over so many bytes, or for several: what the setting says, or as many as are worth it.
+inline int threads_for_bytes(int64_t bytes, int64_t passes = 1) {
   constexpr int64_t bytes_per_thread = 1 << 19; // below this a thread costs more than it saves
   if (const int wanted = zelk_core_threads(); wanted > 0) return wanted;
-  const int64_t n = lines(a.format, m);
-  if (n == 0) return 1;
-  const int64_t entries = std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
-  const int64_t worth =
-      entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)) / bytes_per_thread;
-  return int(std::clamp<int64_t>(worth * passes, 1, zelk_core_processors()));
+  return int(std::clamp<int64_t>(bytes / bytes_per_thread * passes, 1, zelk_core_processors()));
+}
+
+// The same for passes over a matrix.
+inline int threads_for(const sparse_handle &a, const sparse_matrix_data &m, int64_t passes = 1) {
+  const int64_t n = lines(a.format, m), entries = n == 0 ? 0 : std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
+  return threads_for_bytes(entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)), passes);
 }
 
 // run(T{}) for an element type that is known.
@@ -55,15 +56,16 @@ template <class Run> auto run_with_type(int32_t data_type, const Run &run) {
   }
 }
 
-// Refills a record whose matrix got new values. Operations with one handle may start at the same time: one of them does
-// it, the others wait.
+// Calls fill(line) for a record whose matrix got new values: the only line that has them, or -1. Operations with one
+// handle may start at the same time: one of them does it, the others wait.
 template <class Record, class Fill> void refresh(Record &record, const Fill &fill) {
   const std::atomic_ref changed(record.values_changed);
   if (!changed.load(std::memory_order_acquire)) return;
   static std::mutex turn;
   const std::lock_guard lock(turn);
-  if (!changed.load(std::memory_order_relaxed)) return;
-  fill();
+  const index_t lines = changed.load(std::memory_order_relaxed);
+  if (!lines) return;
+  fill(lines > 0 ? lines - 1 : -1);
   changed.store(0, std::memory_order_release);
 }
 

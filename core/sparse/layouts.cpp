@@ -80,28 +80,39 @@ static slice_plan plan_slices(const sparse_matrix_data &m) {
   return {};
 }
 
-static void fill_slices(int32_t data_type, const matrix_form &form, sparse_esb_data &esb) {
+// Fills slice s, which begins at this position, and gives back where the next one does.
+template <class T>
+static int64_t fill_slice(const matrix_form &form, const sparse_esb_data &esb, int64_t s, int64_t at) {
   const sparse_matrix_data &m = *form.m;
   const int64_t height = esb.slice_height;
+  const auto *values = anywhere(static_cast<const T *>(form.values()));
+  T *const to = static_cast<T *>(esb.values);
+  int64_t longest = 0;
+  for (int64_t i = s * height; i < std::min<int64_t>((s + 1) * height, m.rows); ++i)
+    longest = std::max(longest, entries_of(m, i).count());
+  for (int64_t r = 0; r < height; ++r) {
+    const row_entries row = s * height + r < m.rows ? entries_of(m, s * height + r) : row_entries{};
+    for (int64_t j = 0; j < longest; ++j) {
+      const bool real = j < row.count();
+      to[at + j * height + r] = real ? T(values[row.begin + j]) : T{};
+      esb.col_indx[at + j * height + r] = row.count() > 0 ? m.col_indx[real ? row.begin + j : row.end - 1] - m.base : 0;
+    }
+  }
+  return at + longest * height;
+}
+
+// All slices, or only the one with a row that has a new value.
+static void fill_slices(int32_t data_type, const matrix_form &form, sparse_esb_data &esb, int64_t row = -1) {
   run_with_type(data_type, [&]<class T>(T) {
-    const auto *values = anywhere(static_cast<const T *>(form.values()));
-    T *to = static_cast<T *>(esb.values);
+    if (row >= 0) {
+      const int64_t s = row / esb.slice_height;
+      fill_slice<T>(form, esb, s, esb.slice_start[s]);
+      return;
+    }
     int64_t at = 0;
     for (index_t s = 0; s < esb.slices; ++s) {
-      int64_t longest = 0;
-      for (int64_t i = s * height; i < std::min<int64_t>((s + 1) * height, m.rows); ++i)
-        longest = std::max(longest, entries_of(m, i).count());
       esb.slice_start[s] = at;
-      for (int64_t r = 0; r < height; ++r) {
-        const row_entries row = s * height + r < m.rows ? entries_of(m, s * height + r) : row_entries{};
-        for (int64_t j = 0; j < longest; ++j) {
-          const bool real = j < row.count();
-          to[at + j * height + r] = real ? T(values[row.begin + j]) : T{};
-          esb.col_indx[at + j * height + r] =
-              row.count() > 0 ? m.col_indx[real ? row.begin + j : row.end - 1] - m.base : 0;
-        }
-      }
-      at += longest * height;
+      at = fill_slice<T>(form, esb, s, at);
     }
     esb.slice_start[esb.slices] = at;
   });
@@ -177,22 +188,33 @@ static int64_t count_diagonals(const sparse_matrix_data &m, int64_t tiles) {
   return worth_filling_up(used, stored) ? count : 0;
 }
 
-static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_data &dia) {
+// As fill_slice().
+template <class T>
+static int64_t fill_tile(const matrix_form &form, const sparse_dia_data &dia, int64_t t, int64_t at) {
   const sparse_matrix_data &m = *form.m;
+  const auto *values = anywhere(static_cast<const T *>(form.values()));
+  T *const to = static_cast<T *>(dia.values);
+  const tile_diagonals tile(m, t);
+  for (int64_t i = 0; i < tile.count(); ++i) dia.first_col[at + i] = tile.start(i);
+  for (int64_t r = 0; r < tile_rows; ++r) {
+    int64_t p = r < tile.rows ? entries_of(m, tile.first + r).begin : 0;
+    for (int64_t i = 0; i < tile.count(); ++i)
+      to[(at + i) * tile_rows + r] = r < tile.rows && tile.meets(i, r) ? T(values[p++]) : T{};
+  }
+  return at + tile.count();
+}
+
+static void fill_tiles(int32_t data_type, const matrix_form &form, sparse_dia_data &dia, int64_t row = -1) {
   run_with_type(data_type, [&]<class T>(T) {
-    const auto *values = anywhere(static_cast<const T *>(form.values()));
-    T *to = static_cast<T *>(dia.values);
+    if (row >= 0) {
+      const int64_t t = row / tile_rows;
+      fill_tile<T>(form, dia, t, dia.tile_start[t]);
+      return;
+    }
     int64_t at = 0;
-    for (int64_t t = 0; t * tile_rows < m.rows; ++t) {
-      const tile_diagonals tile(m, t);
+    for (int64_t t = 0; t * tile_rows < form.m->rows; ++t) {
       dia.tile_start[t] = at;
-      for (int64_t i = 0; i < tile.count(); ++i) dia.first_col[at + i] = tile.start(i);
-      for (int64_t r = 0; r < tile_rows; ++r) {
-        int64_t p = r < tile.rows ? entries_of(m, tile.first + r).begin : 0;
-        for (int64_t i = 0; i < tile.count(); ++i)
-          to[(at + i) * tile_rows + r] = r < tile.rows && tile.meets(i, r) ? T(values[p++]) : T{};
-      }
-      at += tile.count();
+      at = fill_tile<T>(form, dia, t, at);
     }
     dia.tile_start[dia.tiles + (dia.last_tile_rows > 0)] = at;
   });
@@ -233,6 +255,13 @@ static bool add_ranges(sparse_matrix_data &m) {
   return true;
 }
 
+sparse_status add_ranges(sparse_handle &handle) {
+  for (sparse_matrix_data *m : {handle.data, handle.data_t}) {
+    if (m && m->rows_start && !add_ranges(*m)) return sparse_alloc_failed;
+  }
+  return sparse_success;
+}
+
 line_range line_share(int32_t format, const sparse_matrix_data &m, int thread, int threads) {
   const bool prepared = m.opt && m.opt->range_start;
   const int64_t parts = prepared ? int64_t(m.opt->ranges) : int64_t(lines(format, m));
@@ -253,8 +282,7 @@ sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, boo
     hint.result = form.m->opt;
     return sparse_success;
   }
-  if (!add_ranges(*handle.data) || (handle.data_t && handle.data_t->rows_start && !add_ranges(*handle.data_t)))
-    return sparse_alloc_failed;
+  if (sparse_status status = add_ranges(handle)) return status;
   hint.result = handle.data->opt;
   return sparse_success;
 }
@@ -267,11 +295,11 @@ vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bo
   sparse_dia_data *dia = form.m->opt->dia[form.which];
   sparse_esb_data *esb = form.m->opt->esb[form.which];
   if (dia && !with_dot) {
-    refresh(*dia, [&] { fill_tiles(handle.data_type, form, *dia); });
+    refresh(*dia, [&](int64_t row) { fill_tiles(handle.data_type, form, *dia, row); });
     return {.dia = dia, .cols = form.m->cols};
   }
   if (!esb || (with_dot && form.m->rows != form.m->cols)) return {};
-  refresh(*esb, [&] { fill_slices(handle.data_type, form, *esb); });
+  refresh(*esb, [&](int64_t row) { fill_slices(handle.data_type, form, *esb, row); });
   return {.esb = esb, .cols = form.m->cols};
 }
 

@@ -38,6 +38,9 @@ line_range line_share(int32_t format, const sparse_matrix_data &m, int thread, i
 
 // ---- for optimizers ----
 
+// Ranges of equal work for line_share(), for a CSR or BSR matrix and its transposed form, if there is one.
+sparse_status add_ranges(sparse_handle &handle);
+
 // Copying a matrix takes as long as several products.
 constexpr index_t calls_worth_a_copy = 10;
 

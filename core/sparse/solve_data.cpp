@@ -13,12 +13,12 @@ namespace zelk::ZELK_WIDTH {
 
 // ---- values ----
 
-// Fills the diagonal and its reciprocals. Of several entries in a place the first one counts. Says whether solves can
-// use them: every row has one, and none is so small that its reciprocal overflows.
-template <class T> static bool fill_diagonal(const sparse_matrix_data &m) {
+// Fills the diagonal and its reciprocals from row begin to end - 1. Of several entries in a place the first one counts.
+// Says whether solves can use them: every row has one, and none is so small that its reciprocal overflows.
+template <class T> static bool fill_diagonal(const sparse_matrix_data &m, int64_t begin, int64_t end) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(m.values));
   bool usable = true;
-  for (int64_t i = 0; i < m.rows; ++i) {
+  for (int64_t i = begin; i < end; ++i) {
     const int64_t p = diagonal_entry(m, i);
     const bool is_stored = p < int64_t(m.rows_end[i]) - m.base;
     const T value = is_stored ? T(values[p]) : T{};
@@ -44,14 +44,16 @@ template <class T> static void fill_block(const sparse_matrix_data &m) {
   }
 }
 
-static void fill_solve_data(int32_t data_type, const sparse_matrix_data &m) {
+// All, or what changes with a row.
+static void fill_solve_data(int32_t data_type, const sparse_matrix_data &m, int64_t row = -1) {
   sparse_solve_data &solve = *m.opt->solve;
+  if (!solve.has_diagonal) row = -1; // this row may have been the only reason
   run_with_type(data_type, [&]<class T>(T) {
-    solve.has_diagonal = fill_diagonal<T>(m);
+    solve.has_diagonal = row < 0 ? fill_diagonal<T>(m, 0, m.rows) : fill_diagonal<T>(m, row, row + 1);
     if (solve.dense_diag) fill_block<T>(m);
   });
-  if (solve.lower.start) fill_triangle(data_type, m, true, solve.lower);
-  if (solve.upper.start) fill_triangle(data_type, m, false, solve.upper);
+  if (solve.lower.start) fill_triangle(data_type, m, true, solve.lower, row);
+  if (solve.upper.start) fill_triangle(data_type, m, false, solve.upper, row);
 }
 
 const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit) {
@@ -59,7 +61,7 @@ const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->diag->inverse) return nullptr;
   sparse_solve_data &solve = *m.opt->solve;
   if (!solve.dense_diag && !(lower ? solve.lower : solve.upper).start) return nullptr;
-  refresh(solve, [&] { fill_solve_data(data_type, m); });
+  refresh(solve, [&](int64_t row) { fill_solve_data(data_type, m, row); });
   return unit || solve.has_diagonal ? &solve : nullptr;
 }
 

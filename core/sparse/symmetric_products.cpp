@@ -2,23 +2,12 @@
 // triangle.
 #include <algorithm>
 
-#include "core/sparse/forms.h"
-#include "rounding/products.h"
+#include "core/sparse/outer_factors.h"
 #include "sparse/kernels.h"
 
 namespace zelk::ZELK_WIDTH {
 
 #define PASS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
-
-// ---- factors ----
-
-template <class T> static bool rows_are_sorted(index_t rows, const csr_matrix<T> &m) {
-  for (index_t i = 0; i < rows; ++i) {
-    const index_t start = m.rows_start[i], end = std::max(start, m.rows_end[i]);
-    if (!std::is_sorted(m.col_indx + (start - m.base), m.col_indx + (end - m.base))) return false;
-  }
-  return true;
-}
 
 template <class T> static bool lacks_values(index_t rows, const csr_matrix<T> &m) {
   for (index_t i = 0; i < rows && !m.values; ++i) {
@@ -26,46 +15,6 @@ template <class T> static bool lacks_values(index_t rows, const csr_matrix<T> &m
   }
   return false;
 }
-
-// The two outer factors of the product, whose rows have the lengths n and k. The right one has sorted rows.
-template <class T> struct outer_factors {
-  index_t n, k;
-  csr_matrix<T> left, right;
-  bool conjugated; // the product of the conjugated matrices is formed, and conjugated at the end
-  sparse_matrix_data sorted = {};
-
-  sparse_status prepare(int32_t operation, index_t rows, index_t cols, const csr_matrix<T> &a, const csr_matrix<T> &t) {
-    conjugated = is_complex<T> && operation == sparse_transposed;
-    if (operation == sparse_as_is) {
-      n = rows, k = cols, left = a, right = t;
-      return sparse_success;
-    }
-    n = cols, k = rows, left = t, right = a;
-    return rows_are_sorted(rows, a) ? sparse_success : sort_right();
-  }
-
-  // Transposing twice sorts.
-  sparse_status sort_right() {
-    sparse_matrix_data from = {}, turned = {};
-    from.rows = k;
-    from.cols = n;
-    from.base = right.base;
-    from.block_size = 1;
-    from.rows_start = const_cast<index_t *>(right.rows_start);
-    from.rows_end = const_cast<index_t *>(right.rows_end);
-    from.col_indx = const_cast<index_t *>(right.col_indx);
-    from.values = const_cast<T *>(right.values);
-    constexpr int32_t type = row_kernels<T>::data_type;
-    if (sparse_status status = transpose_arrays(sparse_csr, type, from, turned)) return status;
-    const sparse_status status = transpose_arrays(sparse_csr, type, turned, sorted);
-    free_arrays(turned);
-    if (status) return status;
-    right = {sorted.base, static_cast<const T *>(sorted.values), sorted.col_indx, sorted.rows_start, sorted.rows_end};
-    return sparse_success;
-  }
-
-  ~outer_factors() { free_arrays(sorted); }
-};
 
 // B with all its entries, from one triangle.
 template <class T> struct middle_factor {
@@ -191,10 +140,6 @@ run_stages(int32_t request, index_t n, index_t k, const result_arrays &c, const 
   return sparse_success;
 }
 
-template <class T> static void conjugate_all(size_t count, T *values) {
-  for (size_t i = 0; i < count; ++i) values[i] = conjugate(values[i]);
-}
-
 template <class T> static sparse_status syrk(int32_t request, int32_t operation, index_t rows, index_t cols,
                                              const csr_matrix<T> &a, const csr_matrix<T> &t, const result_arrays &c) {
   using kernels = row_kernels<T>;
@@ -202,6 +147,7 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
   if (request != sparse_count && (lacks_values(rows, a) || lacks_values(cols, t))) return sparse_internal_error;
   outer_factors<T> f;
   if (sparse_status status = f.prepare(operation, rows, cols, a, t)) return status;
+  if (sparse_status status = f.add_up_repeated()) return status;
   return run_stages<T>(
       request, f.n, f.k, c,
       [&](const work_arrays<T> &work, index_t *counts, int64_t *products) {

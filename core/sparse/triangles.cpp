@@ -70,42 +70,51 @@ static slice_needs needs_of(const triangle_rows &rows, int64_t begin, int64_t en
                                : -1}};
 }
 
-template <class T> static void fill_values(const triangle_rows &rows, sparse_triangle &t) {
+template <class T>
+static void fill_slice(const triangle_rows &rows, sparse_triangle &t, int64_t i, int64_t begin, int64_t end, T *inner) {
   const unaligned<T> *values = anywhere(static_cast<const T *>(rows.m.values));
-  T *const to = static_cast<T *>(t.values), *inner = static_cast<T *>(t.inner);
-  rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
-    const slice_kind kind = {t.kinds[i]};
-    const int64_t first = int64_t(t.start[i]) * slice_rows;
-    std::fill_n(inner, kind.values(), T{});
-    int64_t taken[slice_rows] = {};
-    rows.each_entry(begin, end, [&](int64_t row, int64_t column, int64_t p) {
-      const int64_t r = row - begin, k = column - begin;
-      if (k >= 0 && k < end - begin) {
-        T &place = inner[kind.dense() ? k * slice_rows + r : r];
-        place = plus(place, T(values[p])); // entries of one place add up
-        t.masks[column] |= index_t(1) << r;
-      } else {
-        const int64_t at = first + taken[r]++ * slice_rows + r;
-        to[at] = values[p];
-        t.columns[at] = column;
-      }
-    });
-    for (int64_t r = 0; r < slice_rows; ++r) {
-      for (int64_t at = first + taken[r] * slice_rows + r; at < first + t.steps[i] * slice_rows; at += slice_rows) {
-        to[at] = {};
-        t.columns[at] = rows.m.rows; // the 0 behind x: any other element might be infinite
-      }
+  T *const to = static_cast<T *>(t.values);
+  const slice_kind kind = {t.kinds[i]};
+  const int64_t first = int64_t(t.start[i]) * slice_rows;
+  std::fill_n(inner, kind.values(), T{});
+  int64_t taken[slice_rows] = {};
+  rows.each_entry(begin, end, [&](int64_t row, int64_t column, int64_t p) {
+    const int64_t r = row - begin, k = column - begin;
+    if (k >= 0 && k < end - begin) {
+      T &place = inner[kind.dense() ? k * slice_rows + r : r];
+      place = plus(place, T(values[p])); // entries of one place add up
+      t.masks[column] |= index_t(1) << r;
+    } else {
+      const int64_t at = first + taken[r]++ * slice_rows + r;
+      to[at] = values[p];
+      t.columns[at] = column;
     }
-    inner += kind.values();
+  });
+  for (int64_t r = 0; r < slice_rows; ++r) {
+    for (int64_t at = first + taken[r] * slice_rows + r; at < first + t.steps[i] * slice_rows; at += slice_rows) {
+      to[at] = {};
+      t.columns[at] = rows.m.rows; // the 0 behind x: any other element might be infinite
+    }
+  }
+}
+
+// All slices, or only the one with a row of the matrix that has a new value.
+template <class T> static void fill_values(const triangle_rows &rows, sparse_triangle &t, int64_t changed) {
+  const int64_t only = changed >= 0 && t.places ? int64_t(t.places[changed]) : changed;
+  T *inner = static_cast<T *>(t.inner);
+  rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
+    if (only < 0 || (only >= begin && only < end)) fill_slice(rows, t, i, begin, end, inner);
+    inner += slice_kind{t.kinds[i]}.values();
   });
   if (!t.order) return;
   const level_order order(t.order);
-  for (int64_t k = 0; k < rows.m.rows; ++k)
+  const int64_t first = std::max<int64_t>(only, 0), last = only < 0 ? int64_t(rows.m.rows) : only + 1;
+  for (int64_t k = first; k < last; ++k)
     static_cast<T *>(t.inverse)[k] = static_cast<const T *>(rows.m.side->diag->inverse)[order.rows[k]];
 }
 
-void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &t) {
-  run_with_type(data_type, [&]<class T>(T) { fill_values<T>({m, lower, t.order, t.places}, t); });
+void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &t, int64_t row) {
+  run_with_type(data_type, [&]<class T>(T) { fill_values<T>({m, lower, t.order, t.places}, t, row); });
 }
 
 void free_triangle(sparse_triangle &t) {

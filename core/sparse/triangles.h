@@ -12,9 +12,10 @@ bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sp
 
 void free_triangle(sparse_triangle &triangle);
 
-// Takes the matrix's values, and for a triangle by level the reciprocals of its diagonal. The entries must be where
-// they were.
-void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle);
+// Takes the matrix's values, and for a triangle by level the reciprocals of its diagonal: all, or what changes with a
+// row of the matrix. The entries must be where they were.
+void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle,
+                   int64_t row = -1);
 
 // Solves the triangle's rows begin to end - 1, from slice `slice` on: all of them, or some of a level. x, the whole
 // vector, has their right-hand sides and then the solutions, and behind its last row a 0. `inverse` has the reciprocals

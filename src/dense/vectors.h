@@ -106,39 +106,4 @@ template <access how, class T, class Op> void walk(int64_t n, T *x, int64_t incx
   for (int64_t i = 0; i < n; ++i, x += incx, y += incy) detail::apply<how, reg<R, parts<T>>>(x, y, op);
 }
 
-// A factor of an update, real or complex. Complex elements take it in two steps: the real part on the element as it
-// lies, the imaginary part, with its sign, on the element with its parts exchanged.
-template <class T> struct factor {
-  using R = real_of<T>;
-  R re, im;
-
-  explicit factor(const T *p) {
-    const auto *r = anywhere(reinterpret_cast<const R *>(p));
-    re = r[0];
-    im = is_complex<T> ? R(r[is_complex<T>]) : R(0);
-  }
-  bool is(R value) const { return re == value && (!is_complex<T> || im == 0); }
-
-  // The factor itself for every element.
-  template <class V> ZELK_INLINE V repeated() const {
-    if constexpr (is_complex<T>)
-      return broadcast_pair<V>(re, im);
-    else
-      return broadcast<V>(re);
-  }
-  // factor * x + sum, fused.
-  template <class V> ZELK_INLINE V times_plus(V x, V sum) const {
-    sum = fma(broadcast<V>(re), x, sum);
-    if constexpr (is_complex<T>) sum = fma(broadcast_pair<V>(-im, im), swap_pairs(x), sum);
-    return sum;
-  }
-  // factor * x, the first product rounded by itself.
-  template <class V> ZELK_INLINE V times(V x) const {
-    if constexpr (is_complex<T>)
-      return fma(broadcast<V>(re), x, broadcast_pair<V>(-im, im) * swap_pairs(x));
-    else
-      return broadcast<V>(re) * x;
-  }
-};
-
 } // namespace zelk

@@ -21,25 +21,27 @@ template <class T, auto core_commit> static constexpr const dfti_bkd *c1d[] = {
     &backends<T>::c1d_bluestein, &backends<T>::c1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *cmd[] = {
-    // small cubes
-    // small squares
-    &backends<T>::cmd_2d,
-    // single precision, two dimensions
-    &backends<T>::cmd_3d, &backends<T>::cmd_4d, &cmd_split, &split_many, &backends<T>::split_one,
-    &general<core_commit>, nullptr};
+    // pairs
+    &backends<T>::cmd_cube3, &backends<T>::cmd_square2, &backends<T>::cmd_2d, &cmd_small_s, &backends<T>::cmd_3d,
+    &backends<T>::cmd_4d,
+    // split storage
+    &cmd_split, &split_many, &backends<T>::split_one, &general<core_commit>, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *r1d[] = {
-    &backends<T>::r1d_small, &backends<T>::r1d_large,
-    // batches of short ones
-    &general<core_commit>, &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
+    // one transform, and batches side by side
+    &backends<T>::r1d_small, &backends<T>::r1d_large, &backends<T>::r1d_batched, &general<core_commit>,
+    // any length
+    &backends<T>::r1d_bluestein, &backends<T>::r1d_bluestein_one, nullptr};
 
 template <class T, auto core_commit> static constexpr const dfti_bkd *rmd[] = {
-    // small cubes
-    // small squares
-    // three dimensions
-    // two dimensions of even length
-    // batches of small planes
-    &general<core_commit>, nullptr};
+    // one after another, and side by side
+    &backends<T>::rmd_cube3,
+    &backends<T>::rmd_square2,
+    &backends<T>::rmd_3d,
+    &backends<T>::rmd_2d_even,
+    &backends<T>::rmd_batched2,
+    &general<core_commit>,
+    nullptr};
 
 } // namespace zelk::dft
 

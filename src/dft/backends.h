@@ -37,7 +37,7 @@ template <class T> struct backends {
 // For both.
 extern const dfti_bkd split_many; // split storage, batches of several entries
 extern const dfti_bkd cmd_split;  // split storage, more dimensions
-// Single precision, two dimensions.
+// Single precision, one plane with a side of 8.
 extern const dfti_bkd cmd_small_s;
 
 } // namespace zelk::dft

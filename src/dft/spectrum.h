@@ -1,6 +1,9 @@
 // Where the numbers of a real signal's spectrum lie along one dimension.
 #pragma once
 
+#include <algorithm>
+
+#include "simd/reg.h"
 #include "zelk_avx2/dft.h"
 
 namespace zelk::dft {
@@ -31,6 +34,20 @@ inline spectrum_order order_of(int32_t format, int64_t n) {
   if (format == DFT_CCS) return {2, n, n / 2 * 2 + 2};
   if (format == DFT_PERM && n % 2 == 0) return {2, 1, n};
   return {1, n - 1, n};
+}
+
+// A plane of n1 times n2 real numbers whose first dimension is still transformed: columns 0 and (n1 even) n1/2 are the
+// spectra of real signals. Writes what follows from their first halves. Rows of complex numbers are `row` reals apart.
+template <class T> void complete_columns(T *plane, int64_t row, int64_t n1, int64_t n2) {
+  for (int64_t column = 0; column <= n1 / 2; column += n1 % 2 ? n1 : std::max<int64_t>(n1 / 2, 1)) {
+    T *const x = plane + 2 * column;
+    store(x + 1, T(0));
+    if (n2 % 2 == 0) store(x + row * (n2 / 2) + 1, T(0));
+    for (int64_t j = n2 / 2 + 1; j < n2; ++j) {
+      store(x + row * j, load<T>(x + row * (n2 - j)));
+      store(x + row * j + 1, -load<T>(x + row * (n2 - j) + 1));
+    }
+  }
 }
 
 } // namespace zelk::dft

@@ -15,6 +15,7 @@
 #include "core_functions/lapack.def"
 #include "core_functions/dft.def"
 #include "core_functions/conv.def"
+#include "core_functions/pde.def"
 #include "core_functions/trans.def"
 #include "core_functions/spblas.def"
 #include "core_functions/sparse.def"

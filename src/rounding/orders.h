@@ -11,8 +11,10 @@ inline constexpr sum_rest rounded_rest{.rounded = sum_rest::all};
 // A single running sum. The fours only make for fewer turns of the loop.
 inline constexpr row_sum one_by_one{{{4, 1}}};
 inline constexpr row_sum rounded_one_by_one{{{4, 1, true}}, rounded_rest};
+inline constexpr row_sum rounded_pairs{{{2, 1, true}}}; // the last of an odd number is fused
 // The same with the entries behind the fours in reverse, and fused.
 inline constexpr row_sum running{{{4, 1, true}}, {.last_first = true}};
+inline constexpr row_sum running_eights{{{8, 1, true}}, {.last_first = true}};
 
 inline constexpr row_sum by_2{{{2, 2}}}, by_4{{{4, 4}}}, by_8{{{8, 8}}};
 inline constexpr row_sum rounded_by_4{{{4, 4, true}}, rounded_rest}, rounded_by_8{{{8, 8, true}}, rounded_rest};
@@ -35,6 +37,7 @@ template <class R> inline constexpr row_sum by_quarters = sizeof(R) == 4 ? quart
 template <class R> inline constexpr row_sum by_lanes = sizeof(R) == 4 ? by_8 : by_4;
 template <class R> inline constexpr row_sum rounded_by_lanes = sizeof(R) == 4 ? rounded_by_8 : rounded_by_4;
 template <class R> inline constexpr row_sum half_rounded_by_lanes{{by_lanes<R>.stages[0]}, rounded_rest};
+inline constexpr row_sum half_rounded_by_8{{{8, 8}}, rounded_rest};
 
 // Steps whose products meet by themselves, as (0 + 2) + (1 + 3), before they go onto the running sum. The rest is
 // fused, the last entry first.

@@ -17,6 +17,9 @@ template <class T> ZELK_INLINE T number(real_of<T> value) {
     return value;
 }
 
+// Single precision, real or complex.
+template <class T> inline constexpr bool is_single = std::is_same_v<real_of<T>, float>;
+
 // A NaN equals nothing.
 template <class T> ZELK_INLINE bool equals(const T &x, real_of<T> value) {
   if constexpr (is_complex<T>)
@@ -100,6 +103,26 @@ template <class T, register_type V> ZELK_INLINE V rounded_product(V x, const T &
     return x * broadcast<V>(scale.re) + swap_pairs(x) * broadcast_pair<V>(-scale.im, scale.im);
   else
     return x * broadcast<V>(scale);
+}
+
+// alpha·a, or alpha·conj(a): fused, or with every product rounded. Fused are the products with the real part of alpha,
+// or for a conjugate those with its imaginary part. A register may also hold the parts of its elements apart.
+template <bool conjugates = false, class T, class V> ZELK_INLINE V scaled_entry(T alpha, V a, bool fused = true) {
+  if constexpr (!is_complex<T>) {
+    return broadcast<V>(alpha) * a;
+  } else if constexpr (element_type<V>) {
+    using R = real_of<V>;
+    const V by{broadcast<R>(alpha.re), broadcast<R>(alpha.im)}, entry = conjugates ? conjugate(a) : a;
+    if (!fused) return rounded_product(entry, by);
+    return conjugates ? crossed(entry, by) : times(by, entry);
+  } else if constexpr (sizeof(V) == 8) {
+    return narrow(scaled_entry<conjugates>(alpha, widen(a), fused));
+  } else {
+    const V turned = swap_pairs(a), other = conjugates ? broadcast_pair<V>(alpha.re, -alpha.re) * a
+                                                       : broadcast_pair<V>(-alpha.im, alpha.im) * turned;
+    const V by = broadcast<V>(conjugates ? alpha.im : alpha.re), meets = conjugates ? turned : a;
+    return fused ? fma(by, meets, other) : by * meets + other;
+  }
 }
 
 // sum + a·b: real types round once, complex ones round times(a, b) first. In registers it is add_whole_product().

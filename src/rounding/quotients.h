@@ -140,23 +140,25 @@ struct smith_pivot {
 };
 
 // The same for both precisions and with the real part as the larger of two equal ones. Quotients are products with 1 /
-// e.
+// e. The reciprocal is there for split registers, too.
 template <class T> struct smith_factor {
   using R = real_of<T>;
   R t, s, shrink;
-  bool real;
+  decltype(R{} >= R{}) real;
 
-  explicit smith_factor(T d) : shrink(1), real(std::fabs(d.re) >= std::fabs(d.im)) {
-    if (std::fabs(real ? d.re : d.im) >= std::numeric_limits<R>::max() / 2) {
-      shrink = R(0.25);
-      d = {d.re * shrink, d.im * shrink};
-    }
-    t = real ? d.im / d.re : d.re / d.im;
-    s = 1 / (real ? fma(t, d.im, d.re) : fma(t, d.re, d.im));
+  explicit smith_factor(T d) : real(abs(d.re) >= abs(d.im)) {
+    using number = lane_type<R>;
+    R larger = real ? d.re : d.im, smaller = real ? d.im : d.re;
+    const R limit = broadcast<R>(std::numeric_limits<number>::max() / 2), one = broadcast<R>(1);
+    shrink = abs(larger) >= limit ? broadcast<R>(number(0.25)) : one;
+    larger = larger * shrink;
+    smaller = smaller * shrink;
+    t = smaller / larger;
+    s = one / fma(t, smaller, larger);
   }
   T reciprocal() const {
-    const R w = s * shrink;
-    return real ? T{w, -(t * w)} : T{t * w, -w};
+    const R w = s * shrink, other = t * w;
+    return {real ? w : other, real ? -other : -w};
   }
   T apply(T x) const {
     if (shrink != 1) x = {x.re * shrink, x.im * shrink};

@@ -6,78 +6,58 @@
 
 namespace zelk {
 
-// alpha·s + beta·y for registers of any width, the sum fused onto the rest.
-template <class T> struct vector_scaling {
-  T alpha, beta;
-  bool reads_y;
-  vector_scaling(T alpha, T beta) : alpha(alpha), beta(beta), reads_y(!is_zero(beta)) {}
-
-  template <class V> ZELK_INLINE V apply(V s, const T *y) const {
-    if constexpr (!is_complex<T>) {
-      const V scaled = broadcast<V>(alpha);
-      return reads_y ? fma(scaled, s, broadcast<V>(beta) * load<V>(y)) : scaled * s;
-    } else {
-      const V real = broadcast<V>(alpha.re), crossed = swap_pairs(s);
-      if (!reads_y) return fma(real, s, broadcast_pair<V>(-alpha.im, alpha.im) * crossed);
-      const V old = load<V>(y);
-      V sum = broadcast_pair<V>(-beta.im, beta.im) * swap_pairs(old);
-      sum = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(crossed, old), sum);
-      sum = fma(broadcast_pair<V>(beta.re, alpha.im), combine_parts(old, crossed), sum);
-      return fma(real, s, sum);
-    }
-  }
+// In which order the products of alpha·s + beta·y add up. The first is rounded by itself, all others are fused. For
+// real types it only says which of the two comes last; for complex ones it is the imaginary part's order. The real part
+// always takes [-beta.im·y.im], -alpha.im·s.im, beta.re·y.re, alpha.re·s.re.
+enum class scaling_order {
+  y_alpha_s, // [beta.im·y.re], beta.re·y.im, alpha.im·s.re, alpha.re·s.im
+  y_s_alpha, // [beta.im·y.re], beta.re·y.im, alpha.re·s.im, alpha.im·s.re
+  alpha_s_y, // [alpha.im·s.re], alpha.re·s.im, beta.im·y.re, beta.re·y.im
+  s_alpha_y  // [alpha.re·s.im], alpha.im·s.re, beta.im·y.re, beta.re·y.im
 };
 
-// y := alpha·s + beta·y, the old y fused onto the rest, for a line's sum, or a register of them.
-template <bool alpha_first, class T, class V> ZELK_INLINE void put_sum(T alpha, V s, T beta, T *y) {
-  if constexpr (is_complex<T> && register_type<V>) {
-    static_assert(!alpha_first);
-    if (is_zero(beta)) return store(y, times<T>(s, broadcast_element<V>(alpha)));
-    const V old = load<V>(y);
-    V sum = broadcast_pair<V>(-beta.im, alpha.re) * combine_parts(swap_pairs(old), s);
-    sum = fma(broadcast_pair<V>(-alpha.im, alpha.im), swap_pairs(s), sum);
-    sum = fma(broadcast_element<V>(beta), real_parts(old), sum);
-    store(y, fma(broadcast_pair<V>(alpha.re, beta.re), combine_parts(s, old), sum));
-  } else if constexpr (is_complex<T>) {
-    T fresh = alpha_first ? times(alpha, s) : times(s, alpha);
-    if (!is_zero(beta)) {
-      const T old = load<T>(y);
-      const auto crossed = alpha_first ? fma(s.im, alpha.re, s.re * alpha.im) : fma(s.re, alpha.im, s.im * alpha.re);
-      fresh = {fma(alpha.re, s.re, fma(old.re, beta.re, fma(-alpha.im, s.im, -(old.im * beta.im)))),
-               fma(beta.re, old.im, fma(beta.im, old.re, crossed))};
-    }
-    store(y, fresh);
-  } else {
-    const V product = broadcast<V>(alpha) * s;
-    store(y, beta == 0 ? product : fma(broadcast<V>(beta), load<V>(y), product));
-  }
-}
+namespace detail {
+// For each scaling_order, then for the real part: which products come one after another, as y_alpha_s counts them.
+inline constexpr int scaling_products[][4] = {{0, 1, 2, 3}, {0, 1, 3, 2}, {2, 3, 0, 1}, {3, 2, 0, 1}, {0, 2, 1, 3}};
+} // namespace detail
 
-// alpha·s + beta·y for registers of any type: each part of a complex element in one chain of fused steps that begins
-// with the terms of beta.
-template <class T, class V> ZELK_INLINE V sum_onto_old(T alpha, V s, T beta, V y) {
+// alpha·s + beta·y for elements, or registers of them.
+template <scaling_order how, class T, class V> ZELK_INLINE V scaled_sum(T alpha, V s, T beta, V y) {
+  using enum scaling_order;
   if constexpr (!is_complex<T>) {
-    return fma(broadcast<V>(alpha), s, broadcast<V>(beta) * y);
+    const V by_alpha = broadcast<V>(alpha), by_beta = broadcast<V>(beta);
+    if constexpr (how == y_alpha_s || how == y_s_alpha)
+      return fma(by_alpha, s, by_beta * y);
+    else
+      return fma(by_beta, y, by_alpha * s);
+  } else if constexpr (element_type<V>) {
+    return to_element<T>(scaled_sum<how>(alpha, to_register(s), beta, to_register(y)));
+  } else if constexpr (sizeof(V) == 8) {
+    return narrow(scaled_sum<how>(alpha, widen(s), beta, widen(y)));
   } else {
-    V sum = broadcast_pair<V>(-beta.im, beta.im) * swap_pairs(y);
-    sum = fma(broadcast_pair<V>(-alpha.im, beta.re), combine_parts(swap_pairs(s), y), sum);
-    sum = fma(broadcast_pair<V>(beta.re, alpha.re), combine_parts(y, s), sum);
-    return fma(broadcast_element<V>(alpha), real_parts(s), sum);
+    const V of[] = {swap_pairs(y), y, swap_pairs(s), s};
+    const real_of<T> real[] = {-beta.im, beta.re, -alpha.im, alpha.re},
+                     imaginary[] = {beta.im, beta.re, alpha.im, alpha.re};
+    constexpr const int *real_order = detail::scaling_products[4], *order = detail::scaling_products[int(how)];
+    const auto by = [&](int k) { return broadcast_pair<V>(real[real_order[k]], imaginary[order[k]]); };
+    const auto number = [&](int k) { return combine_parts(of[real_order[k]], of[order[k]]); };
+    return fma(by(3), number(3), fma(by(2), number(2), fma(by(1), number(1), by(0) * number(0))));
   }
 }
 
-// y := the same for a single complex element's sum.
-template <class T, class V> ZELK_INLINE void put_sum_onto_old(T alpha, V s, T beta, T *y) {
-  static_assert(is_complex<T>);
-  if constexpr (element_type<V>) {
-    put_sum_onto_old(alpha, to_register(s), beta, y);
-  } else if constexpr (sizeof(V) == 8) {
-    using W = reg<float, 4>;
-    const W sum = widen(s), by = broadcast_element<W>(alpha);
-    store(y, narrow(is_zero(beta) ? times<T>(sum, by) : sum_onto_old(alpha, sum, beta, widen(load<V>(y)))));
-  } else {
-    store(y, is_zero(beta) ? times<T>(s, broadcast_element<V>(alpha)) : sum_onto_old(alpha, s, beta, load<V>(y)));
-  }
+// The same with y in memory. With beta = 0 it isn't read.
+template <scaling_order how, class T, class V> ZELK_INLINE V scaled_sum(T alpha, V s, T beta, const T *y) {
+  using enum scaling_order;
+  if (!is_zero(beta)) return scaled_sum<how>(alpha, s, beta, load<V>(y));
+  return how == y_alpha_s || how == alpha_s_y ? scaled_entry(alpha, s) : times<T>(s, broadcast_element<V>(alpha));
+}
+
+// y := alpha·s + beta·y
+template <scaling_order how, class T, class V> ZELK_INLINE void put_sum(T alpha, V s, T beta, T *y) {
+  if constexpr (is_complex<V>)
+    store(y, scaled_sum<how>(alpha, to_register(s), beta, y));
+  else
+    store(y, scaled_sum<how>(alpha, s, beta, y));
 }
 
 // The first step of every product that adds to elements of y anywhere: y := times(beta, y) for n elements. With
@@ -93,38 +73,5 @@ template <bool turns_last = false, class T> void scale_all(int64_t n, T beta, T 
                    [=]<class V>(V, int64_t i) { store(y + i, times<T>(broadcast_element<V>(beta), load<V>(y + i))); });
   for (int64_t i = straight; i < n; ++i) store(y + i, times<T>(load<T>(y + i), beta));
 }
-
-// ---- one factor ----
-
-// How a complex product with a factor is rounded.
-enum class rounding {
-  fused,   // one part of the factor meets the element as it lies, the other the element with its parts exchanged
-  by_part, // all of the factor meets the real part, then the imaginary part
-  apart    // as `fused`, but with every product rounded
-};
-
-// alpha * x, or alpha * conj(x).
-template <class T, bool conjugates = false, rounding how = rounding::fused> struct scaled {
-  T alpha;
-
-  template <class V> ZELK_INLINE V operator()(V x) const {
-    if constexpr (!is_complex<T>) {
-      return broadcast<V>(alpha) * x;
-    } else {
-      const auto re = alpha.re, im = alpha.im;
-      if constexpr (how == rounding::by_part) {
-        const V turned = conjugates ? broadcast_pair<V>(im, -re) : broadcast_pair<V>(-im, re);
-        return fma(broadcast_pair<V>(re, im), real_parts(x), turned * imaginary_parts(x));
-      } else if constexpr (!conjugates) {
-        const V second = broadcast_pair<V>(-im, im) * swap_pairs(x);
-        return how == rounding::apart ? broadcast<V>(re) * x + second : fma(broadcast<V>(re), x, second);
-      } else {
-        const V first = broadcast_pair<V>(re, -re) * x;
-        if constexpr (how == rounding::apart) return broadcast<V>(im) * swap_pairs(x) + first;
-        return fma(broadcast<V>(im), swap_pairs(x), first);
-      }
-    }
-  }
-};
 
 } // namespace zelk

@@ -1,5 +1,23 @@
 // How a product joins a sum, which always comes first. Real types fuse it. Which of a complex one's four products are
-// rounded before they are added, and in which order they come, is part of a kernel's contract.
+// rounded before they are added, and in which order they come, is part of a kernel's contract:
+//
+//                                  real part              imaginary part
+//   plain_step                     s + rr - ii            s + ir + ri
+//   difference_step                s + [rr - [ii]]        s + ir + ri
+//   split_step                     s + rr - [ii]          s + ir + [ri]
+//   half_whole_step                s + rr - [ii]          s + [ri + [ir]]
+//   whole_product_step             s + [rr - [ii]]        s + [ir + [ri]]
+//   crossed_step                   s + [[rr] - ii]        s + [[ir] + ri]
+//   add_half_fused                 s + rr - [ii]          s + ri + [ir]
+//   add_whole_product              s + [rr - [ii]]        s + [ri + [ir]]
+//   add_rounded_then_subtract      s + [rr] - ii          s + [ri] + [ir]
+//   taken_by_parts_step            [ii] - [[rr] - s]      s - [ri + [ir]]
+//   taken_whole_step               s - [[rr] - ii]        s - [[ir] + ri]
+//   subtract_product               s - rr + ii, or turned s - [ri + [ir]]
+//
+// s is the sum, ri the product of the first factor's real and the second one's imaginary part. What stands in brackets
+// is rounded by itself, all else is fused. Some steps have a form in which every product is rounded, and others one for
+// the conjugate of the first factor.
 //
 // All steps take elements, or registers of elements, whose type is named then: add_half_fused(sum, a, b),
 // add_half_fused<T>(sum, va, vb). Those that kernels take as a parameter are records, and name it always:
@@ -28,7 +46,7 @@ struct plain_step {
   }
 };
 
-// Subtracts what another step adds.
+// Subtracts what another step adds: a changes its sign, not the product.
 template <class Step> struct subtracted {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     if constexpr (element_type<V> && is_complex<T>)
@@ -160,6 +178,62 @@ template <class T, register_type V> ZELK_INLINE V add_whole_product(V sum, V a, 
     return sum + times<T>(a, b);
 }
 
+// Adds a·x, a complex product as a whole: the products with the real part of x are fused onto the others.
+struct whole_product_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (!is_complex<T>)
+      return plain_step::add<T, rounded>(sum, a, x);
+    else if constexpr (element_type<V>)
+      return add_whole_product(sum, x, a);
+    else
+      return add_whole_product<T>(sum, x, a);
+  }
+};
+// The same with the products of the imaginary part of x fused.
+struct crossed_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (!is_complex<T>)
+      return plain_step::add<T, rounded>(sum, a, x);
+    else if constexpr (element_type<V>)
+      return plus(sum, crossed(a, x));
+    else
+      return sum + crossed<T>(a, x);
+  }
+};
+
+// Takes a·x from a sum: from the real part of a complex one the two rounded products in turn, from the imaginary part
+// both as a whole.
+struct taken_by_parts_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    if constexpr (!is_complex<T>) {
+      return plain_step::add<T, rounded>(sum, -a, x);
+    } else if constexpr (element_type<V>) {
+      return {a.im * x.im - (a.re * x.re - sum.re), sum.im + fma(-a.re, x.im, -(a.im * x.re))};
+    } else if constexpr (sizeof(V) == 8) {
+      return narrow(add<T, rounded>(widen(sum), widen(a), widen(x)));
+    } else {
+      const V re = real_parts(a), first = re * x, last = imaginary_parts(a) * swap_pairs(x);
+      return combine_parts(last - (first - sum), sum + fma(-re, x, -last));
+    }
+  }
+};
+// Takes a·x from a sum as a whole.
+using taken_whole_step = subtracted<crossed_step>;
+
+// Adds a·x in ranges of rows that lie back to back. Complex products have one factor first, x or a; single ones are
+// rounded as a whole where they are added one by one.
+template <bool x_first> struct range_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    const V p = x_first ? x : a, q = x_first ? a : x;
+    if constexpr (!is_complex<T>)
+      return fma(a, x, sum);
+    else if constexpr (sizeof(V) == 8)
+      return add_whole_product<T>(sum, p, q);
+    else
+      return add_half_fused<T>(sum, p, q);
+  }
+};
+
 // Adds conj(a)·x: the real part's products in turn, or, where products are `rounded`, as a whole like the imaginary
 // part's always. Single precision computes in double and rounds once.
 struct conjugated_line_step {
@@ -186,6 +260,17 @@ template <element_type T> ZELK_INLINE T add_half_whole(T sum, T a, T b) {
   else
     return fma(a, b, sum);
 }
+template <class T, register_type V> ZELK_INLINE V add_half_whole(V sum, V a, V b) {
+  if constexpr (is_complex<T>)
+    return combine_parts(add_half_fused<T>(sum, a, b), add_whole_product<T>(sum, a, b));
+  else
+    return fma(a, b, sum);
+}
+struct half_whole_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
+    return add_half_whole<T>(sum, a, x);
+  }
+};
 
 // Adds conj(a)·b: the products with the real part of b are rounded and added first, the others fused.
 template <element_type T> ZELK_INLINE T add_conjugate(T sum, T a, T b) {
@@ -242,6 +327,11 @@ template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product
     const V real = imaginary_first ? fma(-re, a_re, fma(a_im, im, sum)) : fma(im, a_im, -fma(a_re, re, -sum));
     return combine_parts(real, sum + fma(-im, a_re, -(a_im * re)));
   }
+}
+
+// sum + alpha·a, all products fused: those with the real part of alpha first.
+template <class T, class V> ZELK_INLINE V add_scaled_entry(V sum, T alpha, V a) {
+  return plain_step::add<T, false>(sum, a, broadcast_element<V>(alpha));
 }
 
 // The product and the step of kernels that keep several rows side by side.

@@ -45,6 +45,21 @@ template <class Step = plain_step, class A, class X> ZELK_INLINE product_terms<A
   return {a, x};
 }
 
+// Takes the products of elements i to end - 1 from a sum, for real types. Fours make a chain of their own, which begins
+// with the second product. The others go one by one, the last first.
+template <class A, class X, class T = typename A::element>
+ZELK_INLINE T subtract_fours(T sum, int64_t i, int64_t end, const A &a, const X &x) {
+  const auto value = [=](int64_t k) { return a.template take<T>(k); };
+  const auto other = [=](int64_t k) { return x.template take<T>(k); };
+  for (; i <= end - 4; i += 4) {
+    T chain = fma(value(i), other(i), value(i + 1) * other(i + 1));
+    chain = fma(value(i + 2), other(i + 2), chain);
+    sum += fma(-value(i + 3), other(i + 3), -chain);
+  }
+  for (int64_t k = end - 1; k >= i; --k) sum = fma(-value(k), other(k), sum);
+  return sum;
+}
+
 // Terms of any kind, one at a time: add(sum, i, rounded) adds term i to an S.
 template <class Sum, class Add> struct single_terms {
   using S = Sum;

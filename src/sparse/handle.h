@@ -19,7 +19,8 @@ using sparse_handle = sparse_handle_i8;
 // ---- what the optimizers build ----
 //
 // It belongs to the matrix data that it was made from, also for the transposed form. Each record owns its `buffers`.
-// `values_changed` is set when the matrix got new values after the record was built.
+// When the matrix got new values after the record was built, `values_changed` tells where: 1 and the number of the only
+// line, from 0, or -1.
 
 // The whole matrix in slices of `slice_height` rows, zero-based. The entries of slice s lie at the positions
 // slice_start[s] to slice_start[s + 1] - 1, one of each row after the other: entry j of its row r is at
@@ -351,7 +352,7 @@ void free_forms(sparse_handle &handle); // all but `data`
 void free_coo_data(sparse_coo_data *&coo);
 void free_hints(sparse_handle &handle);
 // What was derived from the values has to be refilled before its next use.
-void mark_changed(sparse_matrix_data *m);
+void mark_changed(sparse_matrix_data *m, index_t line = -1);
 // What an optimizer derived from the values. The records that only need new values stay, marked.
 void drop_value_dependent(sparse_opt_data &opt);
 // Everything that was derived from a matrix and its values. The records themselves stay.

@@ -208,23 +208,24 @@ void drop_value_dependent(sparse_opt_data &opt) {
   free_record(opt.dia[0]);
   free_record(opt.dia[1]);
   free_record(opt.seven);
-  if (opt.kernel) opt.kernel->values_changed = 1;
-  if (opt.vectors) opt.vectors->values_changed = 1;
+  if (opt.kernel) opt.kernel->values_changed = -1;
+  if (opt.vectors) opt.vectors->values_changed = -1;
 }
 
-void mark_changed(sparse_matrix_data *m) {
+void mark_changed(sparse_matrix_data *m, index_t line) {
   if (!m || !m->opt) return;
   sparse_opt_data &opt = *m->opt;
-  for (sparse_esb_data *esb : opt.esb) {
-    if (esb) esb->values_changed = 1;
-  }
-  for (sparse_dia_data *dia : opt.dia) {
-    if (dia) dia->values_changed = 1;
-  }
-  if (opt.solve) opt.solve->values_changed = 1;
-  if (opt.seven) opt.seven->values_changed = 1;
-  if (opt.kernel) opt.kernel->values_changed = 1;
-  if (opt.vectors) opt.vectors->values_changed = 1;
+  const auto mark = [=](auto *record) {
+    if (!record) return;
+    index_t &changed = record->values_changed;
+    changed = line >= 0 && (changed == 0 || changed == line + 1) ? line + 1 : -1;
+  };
+  for (sparse_esb_data *esb : opt.esb) mark(esb);
+  for (sparse_dia_data *dia : opt.dia) mark(dia);
+  mark(opt.solve);
+  mark(opt.seven);
+  mark(opt.kernel);
+  mark(opt.vectors);
 }
 
 static void clear_opt_data(sparse_opt_data &opt) {

@@ -1,38 +1,9 @@
 // One row of the product of two sparse matrices, added to a row of a dense one.
-#include <cstring>
-
-#include "rounding/products.h"
+#include "rounding/scaling.h"
 #include "simd/width.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// ---- the row before the product ----
-
-// Each element of a register times the complex or real factor.
-template <class T, class V> ZELK_INLINE V scaled(T factor, V v) {
-  if constexpr (is_complex<T>)
-    return fma(broadcast<V>(factor.re), v, broadcast_pair<V>(-factor.im, factor.im) * swap_pairs(v));
-  else
-    return factor * v;
-}
-
-template <class T> static void scale_row(index_t n, T beta, T *c) {
-  using R = real_of<T>;
-  using V = reg<R>;
-  if (n <= 0) return;
-  if (is_zero(beta)) {
-    std::memset(static_cast<void *>(c), 0, n * sizeof(T));
-    return;
-  }
-  R *x = reinterpret_cast<R *>(c);
-  const int64_t count = int64_t(n) * parts<T>;
-  int64_t i = 0;
-  for (; count - i >= lanes<V>; i += lanes<V>) store(x + i, scaled(beta, load<V>(x + i)));
-  if (i < count) store_part(x + i, scaled(beta, load_part<V>(x + i, count - i)), count - i);
-}
-
-// ---- the product ----
 
 // How the imaginary part of a complex product is formed: which of its two products is rounded before the other one is
 // fused into it.
@@ -97,12 +68,12 @@ using namespace zelk::ZELK_WIDTH;
     return 0;                                                                                                          \
   }                                                                                                                    \
   int64_t ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker) ZELK_SPARSE_SPMMD_C(index_t, , T) {                               \
-    scale_row(ncols, beta, c + first_col);                                                                             \
+    zelk::scale_all(ncols, beta, c + first_col);                                                                       \
     add_row<by_rows, T>(ROW, 1);                                                                                       \
     return 0;                                                                                                          \
   }                                                                                                                    \
   int64_t ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker) ZELK_SPARSE_SPMMD_ALF_C(index_t, , T) {                       \
-    scale_row(ncols, beta, c + first_col);                                                                             \
+    zelk::scale_all(ncols, beta, c + first_col);                                                                       \
     add_row<by_rows_alpha, T>(ROW, 1, &alpha);                                                                         \
     return 0;                                                                                                          \
   }

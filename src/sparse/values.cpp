@@ -83,8 +83,9 @@ template <class T> static sparse_status set_value(sparse_handle *handle, index_t
   if (!store_value(handle->format, m, row, col, value)) return sparse_invalid_value;
   if (in_solves) set_diagonal(m, line, value);
   if (handle->data_t && handle->data_t->values) store_value(handle->format, *handle->data_t, col, row, value);
-  mark_changed(handle->data);
-  mark_changed(handle->data_t);
+  const bool by_rows = handle->format == sparse_csr;
+  mark_changed(handle->data, by_rows ? line : -1);
+  mark_changed(handle->data_t, by_rows ? col - m.base : -1);
   mark_changed(handle->data_aux[0]);
   return sparse_success;
 }

@@ -15,6 +15,9 @@ template <class Value> struct table_entry {
   members<Value> narrow, wide; // 32-bit and 64-bit indices
 };
 
+// No constant: a member without a line stops the compiler, which names this function.
+[[noreturn]] inline void the_table_has_no_line_for_this_member() { __builtin_unreachable(); }
+
 // The first line that fits.
 template <class Value, int n> constexpr Value find(const table_entry<Value> (&table)[n], member m, bool wide_index) {
   const char letters[] = {char(m.operation), char(m.kind), char(m.triangle), char(m.diagonal)};
@@ -23,7 +26,7 @@ template <class Value, int n> constexpr Value find(const table_entry<Value> (&ta
     for (int i = 0; i < 4; ++i) found &= entry.letters[i] == '.' || entry.letters[i] == letters[i];
     if (found) return (wide_index ? entry.wide : entry.narrow).of(m);
   }
-  __builtin_unreachable(); // stops the compiler
+  the_table_has_no_line_for_this_member();
 }
 
 } // namespace zelk

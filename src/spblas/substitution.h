@@ -31,15 +31,16 @@ struct no_quotient {
 //   Step       how a product joins it
 //   used       the entries that count. `all` if the rows hold nothing but the triangle
 //   diagonal   diagonal(row, own) gives what finishes the row's elements: a pivot, no_quotient ..., whose apply(x)
-//              divides. It may take entries off either end of the row
-template <bool upwards, row_sum how, class Step, part used, layout order, class T, class Diagonal> ZELK_INLINE void
+//              divides. It may take entries off either end of the row. Have it inlined: what finishes the elements then
+//              stays in registers
+template <bool upwards, row_sum how, class Step, part used, layout order, class T, class Diagonal> static void
 substitute(int64_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides, const Diagonal &diagonal) {
   for_rows<upwards>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     csr_row<T> row = a.row(i);
     a.template prefetch_behind<upwards>(row);
     const auto by = diagonal(row, own);
-    sides.for_columns([&]<class V>(V, int64_t c) {
+    sides.for_columns([&]<class V>(V, int64_t c) __attribute__((always_inline)) {
       V sum;
       if constexpr (order == layout::row_major)
         sum = sum_row<how>(row.begin, row.end, column_terms<V, used, T, order, Step>{row, sides.from(c), own});

@@ -32,9 +32,9 @@ template <class Lines, class T, int size> struct block_sums {
   // By dots, line i gives element i its product with x. Else every line, times its own element of x, goes onto all.
   ZELK_INLINE void add(bool by_dots, int64_t, const T *block, const T *x) {
     if (by_dots)
-      each([=](auto &sums, int i) { sums = add_dots(sums, block + i * size, x); });
+      each([=](auto &sums, int i) __attribute__((always_inline)) { sums = add_dots(sums, block + i * size, x); });
     else
-      each([=](auto &sums, int i) {
+      each([=](auto &sums, int i) __attribute__((always_inline)) {
         if (i < Lines::template straight<T>(size))
           sums = add_lines<plain_step>(sums, block + i, x);
         else

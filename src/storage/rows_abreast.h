@@ -24,8 +24,9 @@ ZELK_INLINE reg<real_of<T>> sum_rows_abreast(const csr_matrix<T> &a, int64_t i, 
   constexpr int n = rows_abreast<T>;
   constexpr row_sum steps = {{how.stages[0], how.stages[1], how.stages[2]}, {.goes = rest_place::nowhere}};
   constexpr bool rounded = how.rest.rounded == sum_rest::all;
-  static_assert(rounded || how.rest.rounded == 0);
-  static_assert(how.rest.goes == rest_place::onto_sum && !how.rest.last_first);
+  static_assert(rounded || how.rest.rounded == 0, "rows abreast round the products of all single entries, or of none");
+  static_assert(how.rest.goes == rest_place::onto_sum && !how.rest.last_first,
+                "rows abreast add single entries to the sum, the first one first");
 
   const int64_t left = index_t(a.ends[i] - a.begins[i]) % how.smallest().entries;
   const T *values[n];

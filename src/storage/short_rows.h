@@ -1,5 +1,15 @@
 // The sums of several short rows at once, one a lane, so that no branch depends on the length of a single row. They are
 // what sum_row gives, bit for bit.
+//
+//   entries as they lie      a a a a a b b c c c c c c d d d
+//
+//   lane of row a   a a a a | a . . .
+//           row b   . . . . | b b . .
+//           row c   c c c c | c c . .
+//           row d   . . . . | d d d .
+//                   groups    single entries
+//
+// Groups of four or eight are added while any row has one, then the entries behind them. A dot adds -0: no sum changes.
 #pragma once
 
 #include "simd/transpose.h"
@@ -23,8 +33,10 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
 // A few rows of which each begins where the one before ends, none of them long.
 template <class T> struct row_run {
   static constexpr int width = 32 / sizeof(T), rows = 4 * width;
+  // In longer rows the entries take so much time that a branch a row doesn't count.
   static constexpr int longest = 63, mean = 5 * width;
-  // For an array with an item an entry, and what is written behind it.
+  // For an array with an item an entry. The last row may write as many items as the longest, rounded up to a register:
+  // at most 71. Behind them there is a blank group of 8.
   static constexpr int room = rows * mean + 80;
 
   int32_t at[rows], lengths[rows];
@@ -104,9 +116,16 @@ template <row_sum how, part which, class T> struct short_rows {
   static constexpr bool has_products =
       step.rounded && rest.rounded == rest.all && !rest.last_first && rest.goes == rest_place::onto_sum;
   static constexpr int longest = how.stages[0].entries > group ? std::min(how.stages[0].entries - 1, 63) : 63;
-  static_assert(!step.folds && (step.sums == 1 || step.sums == group));
-  static_assert(!rest.last_first || group <= 5);
-  static_assert(rest.goes != rest_place::into_partial_sums);
+  static_assert(!step.folds, "short rows don't fold the sums of every step");
+  static_assert(step.sums == 1 ? group == 4 : step.sums == group && (group == 4 || group == 8),
+                "short rows take fours or eights with a sum for each entry, or fours onto one sum");
+  static_assert(step.sums == 1 || step.rounded == has_products,
+                "short rows round the products of a step only if they round those of single entries as well");
+  static_assert(group == 4 || step.meet == meeting::halves, "the sums of eights meet in halves in short rows");
+  static_assert(how.count() < 3 || how.stages[1].entries == 0,
+                "short rows know no step between the first stage's and the smallest");
+  static_assert(!rest.last_first || group <= 5, "short rows take up to four single entries from the last to the first");
+  static_assert(rest.goes != rest_place::into_partial_sums, "short rows add single entries to one sum");
   static constexpr int room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing
 
   row_run<T> run;

@@ -19,12 +19,20 @@ template <class Visit> static void halve(int64_t n, const Visit &visit) {
   }
 }
 
+// The same with the other factor's parts fused: those with the real part of x.
+template <class T, bool conjugates> struct scaled_singly {
+  T alpha;
+  template <class V> ZELK_INLINE V operator()(V x) const {
+    return times<T>(conjugates ? conjugate<T>(x) : x, broadcast_element<V>(alpha));
+  }
+};
+
 // alpha * x as in a group where `grouped` isn't 0, and as outside of one where it is.
 template <class T, bool conjugates> struct scaled_by_group {
   T alpha;
   template <class V> ZELK_INLINE V operator()(V x, V grouped) const {
     const V in_group = scaled<T, conjugates>{alpha}(x);
-    const V single = scaled<T, conjugates, rounding::by_part>{alpha}(x);
+    const V single = scaled_singly<T, conjugates>{alpha}(x);
     return grouped != V{} ? in_group : single;
   }
 };
@@ -39,7 +47,7 @@ static void scale_in_groups(int64_t lines, int64_t length, zelk_complex_double a
   if constexpr (!transposes) {
     const int64_t whole = length / 4 * 4;
     walk_matrix(lines, whole, b, scaled<T, conjugates>{alpha}, operand<reading::along, T>(a));
-    walk_matrix(lines, length - whole, b.from(0, whole), scaled<T, conjugates, rounding::by_part>{alpha},
+    walk_matrix(lines, length - whole, b.from(0, whole), scaled_singly<T, conjugates>{alpha},
                 operand<reading::along, T>(a.from(0, whole)));
   } else {
     constexpr int64_t most = 512;

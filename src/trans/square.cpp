@@ -128,8 +128,8 @@ template <> constexpr auto square_driver<zelk_complex_double> = zelk_trans_zelk_
 template <class T> void imatcopy_square_t(bool conjugates, int64_t n, T alpha, T *a, int64_t lda) {
   if constexpr (is_complex<T>) {
     if (conjugates) {
-      constexpr rounding how = sizeof(T) == 8 ? rounding::apart : rounding::fused;
-      exchange(n, a, lda, scaled<T, true, how>{alpha});
+      constexpr bool fused = std::is_same_v<T, zelk_complex_double>;
+      exchange(n, a, lda, scaled<T, true, fused>{alpha});
       return;
     }
   }

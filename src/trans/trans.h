@@ -47,6 +47,12 @@ template <class T> bool worth_sharing(size_t rows, size_t cols, size_t bytes) {
   return rows > 16 && cols > 16 && rows * cols * sizeof(T) > bytes;
 }
 
+// What a copy does to its elements: alpha·x, or alpha·conj(x).
+template <class T, bool conjugates = false, bool fused = true> struct scaled {
+  T alpha;
+  template <class V> ZELK_INLINE V operator()(V x) const { return scaled_entry<conjugates>(alpha, x, fused); }
+};
+
 // The square matrix a := alpha * op(a), for an operation that transposes.
 template <class T> void imatcopy_square_t(bool conjugates, int64_t n, T alpha, T *a, int64_t lda);
 

@@ -1,5 +1,6 @@
 // The core library's services: memory, reports, locks, the processor, sine and cosine.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <chrono>
 #include <cmath>
@@ -33,6 +34,17 @@ TEST(memory, blocks_are_aligned_counted_and_never_null_for_no_bytes) {
   EXPECT_EQ(std::string(zeros, 15), std::string(15, '\0'));
   zelk_serv_free(zeros);
   EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
+// Released blocks serve again, but a small array that stays mustn't hold a large one.
+TEST(memory, small_arrays_hold_no_large_blocks) {
+  std::vector<void *> arrays;
+  for (int i = 0; i < 5; ++i) {
+    zelk_serv_deallocate(zelk_serv_allocate(32 << 20, 64));
+    arrays.push_back(zelk_serv_allocate(600 << 10, 64));
+    EXPECT_LT(malloc_usable_size(arrays.back()), size_t(1 << 20));
+  }
+  for (void *array : arrays) zelk_serv_deallocate(array);
 }
 
 TEST(memory, sizes_out_of_reach_give_null) {

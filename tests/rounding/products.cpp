@@ -37,12 +37,21 @@ TEST(rounding, registers_round_as_elements_do) {
   ALIKE(zelk::times<E>(a, b));
   ALIKE(zelk::crossed<E>(a, b));
   ALIKE(zelk::rounded_product<E>(a, zelk::number<E>(0.7f)));
+  ALIKE(zelk::scaled_entry(rough_numbers<E>(1, 3)[0], a));
+  ALIKE(zelk::scaled_entry(rough_numbers<E>(1, 3)[0], a, false));
+  ALIKE(zelk::scaled_entry<true>(rough_numbers<E>(1, 3)[0], a));
+  ALIKE(zelk::scaled_entry<true>(rough_numbers<E>(1, 3)[0], a, false));
   ALIKE(zelk::plain_step::add<E, false>(sum, a, b));
   ALIKE(zelk::plain_step::add<E, true>(sum, a, b));
   ALIKE(zelk::conjugated_step::add<E, false>(sum, a, b));
   ALIKE(zelk::conjugated_step::add<E, true>(sum, a, b));
   ALIKE(zelk::add_half_fused<E>(sum, a, b));
   ALIKE(zelk::add_whole_product<E>(sum, a, b));
+  ALIKE(zelk::half_whole_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::whole_product_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::crossed_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::taken_by_parts_step::add<E, false>(sum, a, b));
+  ALIKE(zelk::taken_whole_step::add<E, false>(sum, a, b));
   ALIKE(zelk::add_conjugate<E>(sum, a, b));
   ALIKE(zelk::difference_step<false>::add<E, false>(sum, a, b));
   ALIKE(zelk::difference_step<false>::add<E, true>(sum, a, b));
@@ -73,6 +82,12 @@ TEST(rounding, steps_add_what_they_say) {
                         zelk::add_half_fused(sum, a, b),
                         zelk::add_whole_product(sum, a, b),
                         zelk::add_half_whole(sum, a, b),
+                        zelk::whole_product_step::add<T, false>(sum, a, b),
+                        zelk::crossed_step::add<T, false>(sum, a, b),
+                        zelk::range_step<true>::add<T, false>(sum, a, b),
+                        zelk::taken_by_parts_step::add<T, false>(sum, negated(a), b),
+                        zelk::taken_whole_step::add<T, false>(sum, negated(a), b),
+                        sum_of(sum, zelk::scaled_entry(a, b)),
                         zelk::difference_step<>::add<T, false>(sum, a, b),
                         zelk::difference_step<>::add<T, true>(sum, a, b),
                         zelk::add_rounded_then_subtract(sum, a, b),
@@ -83,22 +98,39 @@ TEST(rounding, steps_add_what_they_say) {
            {zelk::conjugated_step::add<T, false>(sum, a, b), zelk::add_conjugate(sum, a, b),
             zelk::difference_step<true>::add<T, false>(sum, a, b), zelk::difference_step<true>::add<T, true>(sum, a, b),
             zelk::conjugating<zelk::plain_step>::add<T, false>(sum, a, b),
-            zelk::add_rounded_then_subtract<true>(sum, a, b)})
+            zelk::add_rounded_then_subtract<true>(sum, a, b), sum_of(sum, zelk::scaled_entry<true>(b, a)),
+            sum_of(sum, zelk::scaled_entry<true>(b, a, false))})
         EXPECT_TRUE(zelk::is_zero(sum_of(s, product_of(number<T>(-1), conjugated))));
     }
   });
 }
 
-// alpha·s + beta·y, and beta·y, on numbers that every order of adding gets right.
-template <class T> void check_scaling() {
-  const auto all = whole_numbers<T>(4 * 20);
+// The orders of alpha·s + beta·y, written out.
+template <scaling_order how, class T> void check_scaled_sum() {
+  const auto all = rough_numbers<T>(4 * 20);
   for (size_t i = 0; i < all.size(); i += 4) {
-    const T alpha = all[i], s = all[i + 1], beta = i ? all[i + 2] : T{};
-    T y = i ? all[i + 3] : nans<T>(1)[0];
-    const T want = i ? sum_of(product_of(alpha, s), product_of(beta, y)) : product_of(alpha, s);
-    zelk::put_sum_onto_old(alpha, s, beta, &y);
-    EXPECT_TRUE(y.re == want.re && y.im == want.im);
+    const T a = all[i], s = all[i + 1], b = all[i + 2], old = all[i + 3];
+    const real_of<T> parts[] = {fma(a.re, s.im, fma(a.im, s.re, fma(b.re, old.im, b.im * old.re))),
+                                fma(a.im, s.re, fma(a.re, s.im, fma(b.re, old.im, b.im * old.re))),
+                                fma(b.re, old.im, fma(b.im, old.re, fma(a.re, s.im, a.im * s.re))),
+                                fma(b.re, old.im, fma(b.im, old.re, fma(a.im, s.re, a.re * s.im)))};
+    const T want{fma(a.re, s.re, fma(b.re, old.re, fma(-a.im, s.im, -(b.im * old.im)))), parts[int(how)]};
+    T y = old;
+    put_sum<how>(a, s, b, &y);
+    EXPECT_TRUE(same_bits(y, want));
+
+    constexpr bool alpha_first = how == scaling_order::y_alpha_s || how == scaling_order::alpha_s_y;
+    y = nans<T>(1)[0];
+    put_sum<how>(a, s, T{}, &y);
+    EXPECT_TRUE(same_bits(y, alpha_first ? zelk::times(a, s) : zelk::times(s, a)));
   }
+}
+
+template <class T> void check_scaling() {
+  check_scaled_sum<scaling_order::y_alpha_s, T>();
+  check_scaled_sum<scaling_order::y_s_alpha, T>();
+  check_scaled_sum<scaling_order::alpha_s_y, T>();
+  check_scaled_sum<scaling_order::s_alpha_y, T>();
   const T beta = rough_numbers<T>(1, 3)[0];
   std::vector<T> y = rough_numbers<T>(7), want = y;
   zelk::scale_all<true>(7, beta, y.data());

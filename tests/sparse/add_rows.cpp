@@ -1,17 +1,9 @@
 // Rows of alpha·A + B, against a plain model of their order and rounding.
 #include "sparse/kernels.h"
 #include "tests/sparse/matrices.h"
+#include "tests/support/steps.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-// alpha·a + b, fused as in sorted rows.
-template <class T> static T fused_sum(T alpha, T a, T b) {
-  if constexpr (is_complex<T>)
-    return {std::fma(-alpha.im, a.im, std::fma(alpha.re, a.re, b.re)),
-            std::fma(alpha.re, a.im, std::fma(alpha.im, a.re, b.im))};
-  else
-    return std::fma(alpha, a, b);
-}
 
 // Columns count from 0, blocks are stored by rows.
 template <class T> struct block_row {
@@ -28,7 +20,7 @@ static block_row<T> sum_sorted(index_t block, T alpha, const block_row<T> &a, co
     c.columns.push_back(takes_a ? a.columns[i] : b.columns[j]);
     for (index_t e = 0; e < block; ++e) {
       const T *x = a.values.data() + i * block + e, *y = b.values.data() + j * block + e;
-      c.values.push_back(takes_a && takes_b ? fused_sum(alpha, *x, *y) : takes_a ? half_fused_product(alpha, *x) : *y);
+      c.values.push_back(takes_a && takes_b ? add_fused(*y, alpha, *x) : takes_a ? half_fused_product(alpha, *x) : *y);
     }
     i += takes_a, j += takes_b;
   }

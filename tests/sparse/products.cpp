@@ -320,6 +320,44 @@ TEST(sparse_products, with_the_own_transpose) {
   });
 }
 
+// Every entry is stored in two parts, far from each other.
+TEST(sparse_products, with_the_own_transpose_of_entries_in_parts) {
+  for_each_type([](auto element) {
+    using T = decltype(element);
+    const auto a = sparse_numbers<T>(9, 14, 34);
+    for (index_t base : {0, 1}) {
+      std::vector<index_t> starts = {base}, columns;
+      std::vector<T> values;
+      for (index_t i = 0; i < a.rows; ++i) {
+        for (int part : {3, -2}) { // 3·a - 2·a
+          for (index_t j = 0; j < a.cols; ++j) {
+            if (same_bits(a(i, j), T{})) continue;
+            columns.push_back(j + base);
+            values.push_back(product_of(number<T>(part), a(i, j)));
+          }
+        }
+        starts.push_back(index_t(columns.size()) + base);
+      }
+      sparse_handle *matrix = nullptr, *c = nullptr;
+      ASSERT_EQ(sparse_api<T>::create_csr(&matrix, base, a.rows, a.cols, starts.data(), starts.data() + 1,
+                                          columns.data(), values.data()),
+                0);
+      for (int32_t op : {10, 11, 12}) {
+        const auto left = apply(op, a), want = upper(left * apply(sparse_conjugate_transposed, left));
+        ASSERT_EQ(ZELK_SPARSE(syrk)(op, matrix, &c), 0);
+        EXPECT_TRUE(dense_of<T>(c) == want) << op;
+        ZELK_SPARSE(destroy)(c);
+        c = nullptr;
+        for (int32_t request : {sparse_count, sparse_finalize})
+          ASSERT_EQ(ZELK_SPARSE(sypr)(op, matrix, nullptr, {24, 0, 51}, &c, request), 0);
+        EXPECT_TRUE(dense_of<T>(c) == want) << op << ", in stages";
+        ZELK_SPARSE(destroy)(c);
+      }
+      ZELK_SPARSE(destroy)(matrix);
+    }
+  });
+}
+
 TEST(sparse_products, refuse_bad_arguments) {
   using T = double;
   const auto a = sparse_numbers<T>(12, 18, 29), b = sparse_numbers<T>(18, 12, 30);

@@ -6,6 +6,7 @@
 #include "dense/vectors.h"
 #include "frame/work.h"
 #include "rounding/scaling.h"
+#include "rounding/steps.h"
 
 namespace zelk {
 
@@ -20,28 +21,27 @@ constexpr auto multiply(double) { return zelk_blas_avx2_xdgemm; }
 
 // The parts of alpha * x or alpha * conj(x), each by itself.
 template <class T>
-static void take_apart(int64_t n, const factor<T> alpha, bool conjugates, const T *x, real_of<T> *re, real_of<T> *im) {
+static void take_apart(int64_t n, T alpha, bool conjugates, const T *x, real_of<T> *re, real_of<T> *im) {
   const bool is_real = alpha.im == 0 && !conjugates; // then an infinity in one part of x leaves the other alone
   each_register<T>(0, n, [=]<class V>(V, int64_t i) {
     V v = load<V>(x + i);
     if (conjugates) v = conjugate<T>(v);
-    v = is_real ? broadcast<V>(alpha.re) * v : alpha.times(v);
+    v = is_real ? broadcast<V>(alpha.re) * v : scaled_entry(alpha, v);
     store(re + i, even_lanes(v));
     store(im + i, odd_lanes(v));
   });
 }
 
 // c := (re, im) + beta * c.
-template <class T>
-static void put_together(int64_t n, const real_of<T> *re, const real_of<T> *im, const factor<T> beta, T *c) {
-  const bool clears = beta.is(0), keeps = beta.is(1);
+template <class T> static void put_together(int64_t n, const real_of<T> *re, const real_of<T> *im, T beta, T *c) {
+  const bool clears = is_zero(beta), keeps = equals(beta, 1);
   each_register<T>(0, n, [=]<class V>(V, int64_t i) {
     using half = reg<real_of<T>, lanes<V> / 2>;
     const V sum = alternate(load<half>(re + i), load<half>(im + i));
     if (clears)
       store(c + i, sum);
     else
-      store(c + i, keeps ? load<V>(c + i) + sum : beta.times_plus(load<V>(c + i), sum));
+      store(c + i, keeps ? load<V>(c + i) + sum : add_scaled_entry(sum, beta, load<V>(c + i)));
   });
 }
 
@@ -76,12 +76,12 @@ template <class R, class T> static void gemm_mixed ZELK_GEMM_MIXED_ARGS(R, T) {
         if (b_plain) {
           for (int64_t q = 0; q < cols; ++q) {
             R *re = panel.get() + q * depth;
-            take_apart(depth, factor<T>(alpha), false, b + l + (j + q) * *ldb, re, re + cols * depth);
+            take_apart(depth, from_b, false, b + l + (j + q) * *ldb, re, re + cols * depth);
           }
         } else {
           for (int64_t q = 0; q < depth; ++q) {
             R *re = panel.get() + q * both;
-            take_apart(cols, factor<T>(alpha), conjugates, b + j + (l + q) * *ldb, re, re + cols);
+            take_apart(cols, from_b, conjugates, b + j + (l + q) * *ldb, re, re + cols);
           }
         }
         const R *from = a + (a_plain ? i + l * *lda : l + i * *lda), before = l > 0;
@@ -90,7 +90,7 @@ template <class R, class T> static void gemm_mixed ZELK_GEMM_MIXED_ARGS(R, T) {
       }
       for (int64_t q = 0; q < cols; ++q) {
         const R *re = product.get() + q * rows;
-        put_together(rows, re, re + cols * rows, factor<T>(beta), c + i + (j + q) * *ldc);
+        put_together(rows, re, re + cols * rows, from_c, c + i + (j + q) * *ldc);
       }
     }
   }

@@ -3,13 +3,14 @@
 
 #include "blas/gemm/framework.h"
 #include "dense/vectors.h"
+#include "rounding/steps.h"
 
 namespace zelk {
 
 template <access how, class T, class Op>
 static void update_columns(int64_t m, int64_t n, const T *x, const T *t, T *c, int64_t ldc, const Op &op) {
   for (int64_t j = 0; j < n; ++j, c += ldc) {
-    const factor<T> by(t + j);
+    const T by = t[j];
     walk<how>(m, const_cast<T *>(x), 1, c, 1, [=](auto &vx, auto &vc) { vc = op(by, vx, vc); });
   }
 }
@@ -25,7 +26,6 @@ template <class T> static void rank_one ZELK_GEMMGER_ARGS(T) {
     return is_complex<T> && (letter & ~0x20) != 'N' && (letter & ~0x20) != 'T';
   };
   const bool conjugates_x = conjugates(*transa), conjugates_y = conjugates(*transb);
-  const factor<T> old(beta);
 
   // Rows of x that stay in the caches, and few enough columns for their factors to stay as well. Columns of C are cut
   // as seldom as possible: memory serves long runs better.
@@ -48,15 +48,16 @@ template <class T> static void rank_one ZELK_GEMMGER_ARGS(T) {
         t[q] = times(from_x, conjugates_y ? conjugate(y) : y);
       }
       T *to = c + i + j * *ldc;
-      if (old.is(0))
+      if (is_zero(from_c))
         update_columns<access{.reads_y = false}>(count, width, x, t, to, *ldc,
-                                                 [](auto by, auto vx, auto) { return by.times(vx); });
-      else if (old.is(1))
+                                                 [](auto by, auto vx, auto) { return scaled_entry(by, vx); });
+      else if (equals(from_c, 1))
         update_columns<access{}>(count, width, x, t, to, *ldc,
-                                 [](auto by, auto vx, auto vc) { return by.times_plus(vx, vc); });
+                                 [](auto by, auto vx, auto vc) { return add_scaled_entry(vc, by, vx); });
       else
-        update_columns<access{}>(count, width, x, t, to, *ldc,
-                                 [old](auto by, auto vx, auto vc) { return by.times_plus(vx, old.times(vc)); });
+        update_columns<access{}>(count, width, x, t, to, *ldc, [from_c](auto by, auto vx, auto vc) {
+          return add_scaled_entry(scaled_entry(from_c, vc), by, vx);
+        });
     }
   }
 }

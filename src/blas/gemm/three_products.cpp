@@ -4,6 +4,7 @@
 #include "blas/gemm/framework.h"
 #include "core/zelk_core.h"
 #include "frame/work.h"
+#include "rounding/scaling.h"
 
 namespace zelk {
 
@@ -43,21 +44,12 @@ template <class T> static void split_parts(char letter, int64_t rows, int64_t co
   }
 }
 
-// A column of C from the three products. The inner one of two products is rounded, the outer one fused.
-template <bool reads, class T>
+// A column of C from the three products.
+template <class T>
 static void join_parts(int64_t m, const real_of<T> *const *product, const T &alpha, const T &beta, T *c) {
   for (int64_t i = 0; i < m; ++i) {
     const auto p = product[0][i], q = product[1][i], re = p - q, im = product[2][i] - (p + q);
-    T x;
-    if constexpr (reads) {
-      const T old = load<T>(c + i);
-      x.re = fma(alpha.re, re, fma(beta.re, old.re, fma(-alpha.im, im, -(beta.im * old.im))));
-      x.im = fma(alpha.im, re, fma(alpha.re, im, fma(beta.re, old.im, beta.im * old.re)));
-    } else {
-      x.re = fma(alpha.re, re, -(alpha.im * im));
-      x.im = fma(alpha.im, re, alpha.re * im);
-    }
-    store(c + i, x);
+    put_sum<scaling_order::y_s_alpha>(alpha, T{re, im}, beta, c + i);
   }
 }
 
@@ -87,7 +79,6 @@ template <class T> static void gemm3m ZELK_GEMM_ARGS(T) {
   R *const a_of[] = {a_parts, a_parts + panel, a_parts + 2 * panel};
   R *const b_of[] = {b_parts, b_parts + panel, b_parts + 2 * panel};
   R *const product_of[] = {products, products + block, products + 2 * block};
-  const auto join = equals(beta_value, 0) ? join_parts<false, T> : join_parts<true, T>;
   const char plain = 'N';
   const R one = 1;
 
@@ -107,7 +98,7 @@ template <class T> static void gemm3m ZELK_GEMM_ARGS(T) {
       }
       for (int64_t l = 0; l < cols; ++l) {
         const R *const column[] = {product_of[0] + l * rows, product_of[1] + l * rows, product_of[2] + l * rows};
-        join(rows, column, alpha_value, beta_value, c + i + (j + l) * *ldc);
+        join_parts(rows, column, alpha_value, beta_value, c + i + (j + l) * *ldc);
       }
     }
   }

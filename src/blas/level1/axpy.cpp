@@ -1,26 +1,28 @@
 // y := alpha * x + y and y := alpha * x + beta * y.
 #include "dense/vectors.h"
+#include "rounding/steps.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {
 
 template <class T, bool skips_zero>
 static void axpy(int64_t n, const T *alpha_at, const T *x, int64_t incx, T *y, int64_t incy) {
-  const factor<T> alpha(alpha_at);
-  if (skips_zero && alpha.is(0)) return;
-  walk<access{}>(n, const_cast<T *>(x), incx, y, incy, [alpha](auto &vx, auto &vy) { vy = alpha.times_plus(vx, vy); });
+  const T alpha = load<T>(alpha_at);
+  if (skips_zero && is_zero(alpha)) return;
+  walk<access{}>(n, const_cast<T *>(x), incx, y, incy,
+                 [alpha](auto &vx, auto &vy) { vy = add_scaled_entry(vy, alpha, vx); });
 }
 
 template <class T>
 static void axpby(int64_t n, const T *alpha_at, const T *x, int64_t incx, const T *beta_at, T *y, int64_t incy) {
-  const factor<T> alpha(alpha_at), beta(beta_at);
-  if (alpha.is(0) && beta.is(1)) return;
-  if (beta.is(0)) {
+  const T alpha = load<T>(alpha_at), beta = load<T>(beta_at);
+  if (is_zero(alpha) && equals(beta, 1)) return;
+  if (is_zero(beta)) {
     walk<access{.reads_y = false}>(n, const_cast<T *>(x), incx, y, incy,
-                                   [alpha](auto &vx, auto &vy) { vy = alpha.times(vx); });
+                                   [alpha](auto &vx, auto &vy) { vy = scaled_entry(alpha, vx); });
   } else {
     walk<access{}>(n, const_cast<T *>(x), incx, y, incy,
-                   [alpha, beta](auto &vx, auto &vy) { vy = alpha.times_plus(vx, beta.times(vy)); });
+                   [alpha, beta](auto &vx, auto &vy) { vy = add_scaled_entry(scaled_entry(beta, vy), alpha, vx); });
   }
 }
 

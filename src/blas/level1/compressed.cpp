@@ -9,13 +9,13 @@ namespace zelk {
 template <class T> static void axpyi(int64_t nz, const T *alpha_at, const T *x, const unaligned<int64_t> *indx, T *y) {
   using R = real_of<T>;
   using V = reg<R, parts<T>>;
-  const factor<T> alpha(alpha_at);
-  if (alpha.is(0)) return;
+  const T alpha = load<T>(alpha_at);
+  if (is_zero(alpha)) return;
   for (int64_t k = 0; k < nz; ++k) {
     T *to = y + (indx[k] - 1);
     const V vx = load<V>(x + k), vy = load<V>(to);
     if constexpr (!is_complex<T>) {
-      store(to, fma(alpha.re, vx, vy));
+      store(to, fma(alpha, vx, vy));
     } else {
       const V sum = fma(real_parts(vx), V{alpha.re, alpha.im}, vy), turned{-alpha.im, alpha.re};
       // Double complex entries go in pairs, of which the first rounds its second product by itself.

@@ -1,14 +1,15 @@
 // Copying, exchanging and scaling vectors.
 #include "dense/vectors.h"
+#include "rounding/products.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {
 
 template <class T> static void copy(int64_t n, const T *x, int64_t incx, T *y, int64_t incy) {
   if (incx == 0 && incy == 1 && n > 0) { // one value everywhere
-    const factor<T> value(x);
+    const T value = load<T>(x);
     walk<access{.reads_x = false, .reads_y = false}>(
-        n, y, incy, y, incy, [value]<class V>(V &, V &vy) { vy = value.template repeated<V>(); });
+        n, y, incy, y, incy, [value]<class V>(V &, V &vy) { vy = broadcast_element<V>(value); });
     return;
   }
   walk<access{.reads_y = false}>(n, const_cast<T *>(x), incx, y, incy, [](auto &vx, auto &vy) { vy = vx; });
@@ -25,8 +26,8 @@ template <class T> static void swap(int64_t n, T *x, int64_t incx, T *y, int64_t
 
 // alpha is of type T, or real.
 template <class A, class T> static void scal(int64_t n, const A *alpha, T *x, int64_t incx) {
-  const factor<A> by(alpha);
-  walk<access{.reads_x = false}>(n, x, incx, x, incx, [by](auto &, auto &v) { v = by.times(v); });
+  const A by = load<A>(alpha);
+  walk<access{.reads_x = false}>(n, x, incx, x, incx, [by](auto &, auto &v) { v = scaled_entry(by, v); });
 }
 
 } // namespace zelk

@@ -1,13 +1,12 @@
 // Band storage, and what the band routines do with one column, or with two neighbours that share most of their rows.
 #pragma once
 
-#include <functional>
-
 #include "blas/level2/staging.h"
 #include "rounding/orders.h"
 #include "rounding/scaling.h"
 #include "rounding/terms.h"
 #include "simd/abreast.h"
+#include "simd/lanes.h"
 
 namespace zelk {
 
@@ -50,60 +49,6 @@ template <class T> void scale_band_result(int64_t n, T beta, vector_view<T> y) {
   for (int64_t i = 0; i < n; ++i) y[i] = is_zero(beta) ? T{} : times(beta, T(y[i]));
 }
 
-// ---- several rows at once ----
-
-// What a lane holds: a number, or both parts of a complex one, each in a register of its own.
-template <class T> using lane_number = std::conditional_t<is_complex<T>, split<real_of<T>>, real_of<T>>;
-
-// N is a lane_number, or a register of them.
-template <class N> ZELK_INLINE N load_lanes(const void *p) {
-  if constexpr (is_complex<N>)
-    return load_split<real_of<N>>(p);
-  else
-    return load<N>(p);
-}
-template <class N> ZELK_INLINE void store_lanes(void *p, N v) {
-  if constexpr (is_complex<N>)
-    store_split(p, v);
-  else
-    store(p, v);
-}
-template <class N, class T> ZELK_INLINE N spread(T x) {
-  if constexpr (is_complex<T>)
-    return {broadcast<real_of<N>>(x.re), broadcast<real_of<N>>(x.im)};
-  else
-    return broadcast<N>(x);
-}
-namespace detail {
-template <class V, auto order, int... lane>
-ZELK_INLINE V gather(const lane_type<V> *p, int64_t inc, std::integer_sequence<int, lane...>) {
-  return V{load<lane_type<V>>(p + order(lane) * inc)...};
-}
-} // namespace detail
-
-// Elements `inc` apart, in the same lanes as load_lanes() has them.
-template <class N, class T> ZELK_INLINE N gather(const T *p, int64_t inc) {
-  constexpr auto all = std::make_integer_sequence<int, lanes<N>>{};
-  if constexpr (lanes<N> == 1) {
-    return load_lanes<N>(p);
-  } else if constexpr (is_complex<T>) {
-    using V = real_of<N>;
-    const auto *parts = reinterpret_cast<const real_of<T> *>(p);
-    return {detail::gather<V, parts_order<V>>(parts, 2 * inc, all),
-            detail::gather<V, parts_order<V>>(parts + 1, 2 * inc, all)};
-  } else {
-    return detail::gather<N, std::identity{}>(p, inc, all);
-  }
-}
-
-// Calls work(N{}, i) for rows i, as many as N has lanes: whole registers first, then halves as long as they have
-// `smallest` lanes, then single rows.
-template <class T, int smallest = 1, int width = full_lanes<lane_number<T>>, class Work>
-ZELK_INLINE void in_lanes(int64_t begin, int64_t end, const Work &work) {
-  for (; end - begin >= width; begin += width) work(reg<lane_number<T>, width>{}, begin);
-  if constexpr (width > 1) in_lanes<T, smallest, (width / 2 < smallest ? 1 : width / 2)>(begin, end, work);
-}
-
 // ---- columns ----
 
 // Memory serves one run of addresses twice as fast as two. So the loops over the rows of two columns ask for a later
@@ -140,7 +85,7 @@ struct column_use {
 };
 
 // The dot products of `count` columns with x.
-template <class T, int count, column_use use = {}> struct column_products {
+template <class T, int count, column_use use = {}> struct column_dots {
   using S = abreast<lane_number<T>, count>;
   static constexpr bool packed = true;
   const T *a[count], *x, *later_pair = nullptr;

@@ -135,7 +135,7 @@ static void add_transposed(const band_matrix<T> &a, int64_t n, T alpha, const T 
       const T element = a(rows.top, j), factor = load<T>(x + rows.top);
       sum.of[0] = number_of(conjugates ? crossed(conjugate(element), factor) : times(element, factor));
     }
-    const column_products<T, 2, use> terms{{a.column(j), a.column(j + 1)}, x, a.later_pair(j, rows.begin)};
+    const column_dots<T, 2, use> terms{{a.column(j), a.column(j + 1)}, x, a.later_pair(j, rows.begin)};
     sum = sum_row<two>(rows.begin, rows.end, terms, sum);
     T second = element_of<T>(sum.of[1]);
     if (rows.has_bottom) second = add_fused_row<conjugates>(second, a(rows.bottom, j + 1), load<T>(x + rows.bottom));
@@ -143,7 +143,7 @@ static void add_transposed(const band_matrix<T> &a, int64_t n, T alpha, const T 
     store(y + j + 1, add_whole_product(load<T>(y + j + 1), second, alpha));
   };
   const auto one = [&](int64_t j, columns_at) {
-    const auto sum = sum_row<single>(a.first(j), a.end(j), column_products<T, 1, use>{{a.column(j)}, x});
+    const auto sum = sum_row<single>(a.first(j), a.end(j), column_dots<T, 1, use>{{a.column(j)}, x});
     store(y + j, add_half_whole(load<T>(y + j), element_of<T>(sum.of[0]), alpha));
   };
   each_column<true>(a, n, pair, one);

@@ -16,10 +16,10 @@ template <class R> struct symmetric_sweep {
   R *y;
 
   // Takes the column to its rows, and sums up its products with x.
-  template <int count> struct both_ways : column_products<R, count> {
+  template <int count> struct both_ways : column_dots<R, count> {
     R t[count], *y;
     template <bool rounded, class V> ZELK_INLINE void add(abreast<V, count> &sum, int64_t i) const {
-      column_products<R, count>::template add<rounded>(sum, i);
+      column_dots<R, count>::template add<rounded>(sum, i);
       V vy = load<V>(y + i);
 #pragma GCC unroll 2
       for (int c = 0; c < count; ++c) vy = fma(load<V>(this->a[c] + i), broadcast<V>(t[c]), vy);

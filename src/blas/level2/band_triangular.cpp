@@ -56,7 +56,7 @@ template <class T> static void add_column(const triangular_operand<T> &a, int64_
   const int64_t first = a.inner_first(j), end = a.inner_end(j);
   T *lowest = x.from(x.inc < 0 ? end - 1 : first).first;
   walk<access{}>(end - first, const_cast<T *>(a.column(j) + first), 1, lowest, x.inc,
-                 [t = factor<T>(&t)](auto &element, auto &sum) { sum = t.times_plus(element, sum); });
+                 [t](auto &element, auto &sum) { sum = add_scaled_entry(sum, t, element); });
 }
 
 template <class T> static T negative(T x) {
@@ -140,15 +140,14 @@ template <class R> struct contiguous_triangle {
   // Columns j and j + 1, which have all their k inner rows, and their sums.
   void sum_two(int64_t j) const {
     const int64_t begin = a.inner_first(j);
-    const column_products<R, 2, {.shift = 1}> terms{
-        {a.column(j), a.column(j + 1)}, x, a.later_pair(j, begin, !a.upper)};
+    const column_dots<R, 2, {.shift = 1}> terms{{a.column(j), a.column(j + 1)}, x, a.later_pair(j, begin, !a.upper)};
     const abreast<R, 2> own{{a.times_diagonal(j, at(j)), a.times_diagonal(j + 1, at(j + 1))}};
     const auto sum = sum_row<two_columns<R>>(begin, a.inner_end(j), terms, own);
     store(x + j, sum.of[0]);
     store(x + j + 1, sum.of[1]);
   }
   template <bool subtracts> R with_sum(int64_t j, R start) const {
-    const column_products<R, 1, {.subtracts = subtracts}> terms{{a.column(j)}, x};
+    const column_dots<R, 1, {.subtracts = subtracts}> terms{{a.column(j)}, x};
     return sum_row<by_quarters<R>>(a.inner_first(j), a.inner_end(j), terms, abreast<R, 1>{{start}}).of[0];
   }
   void sum_one(int64_t j) const { store(x + j, with_sum<false>(j, a.times_diagonal(j, at(j)))); }
@@ -201,7 +200,7 @@ template <class R> struct contiguous_triangle {
     R t = at(p);
     if (k > 0 && !a.upper) t = fma(-at(p + k), a(p + k, p), t);
     const R *later_pair = a.later_pair(std::min(p, q), begin, a.upper);
-    const column_products<R, 2, {.subtracts = true}> terms{{a.column(p), a.column(q)}, x, later_pair};
+    const column_dots<R, 2, {.subtracts = true}> terms{{a.column(p), a.column(q)}, x, later_pair};
     const auto rest = sum_row<two_columns<R>>(begin, end, terms, abreast<R, 2>{{t, at(q)}});
     t = rest.of[0];
     if (k > 0 && a.upper) t = fma(-at(p - k), a(p - k, p), t);

@@ -84,10 +84,10 @@ template <class T, class Work> void by_contiguous_parts(int64_t n, vector_view<T
 
 inline bool is_letter(char c, char upper) { return (c & ~0x20) == upper; }
 
-enum class transposition { none, plain, conjugated };
+enum class transposition { none, transposed, conjugated };
 template <class T> transposition transposition_of(char trans) {
   if (is_letter(trans, 'N')) return transposition::none;
-  return is_complex<T> && is_letter(trans, 'C') ? transposition::conjugated : transposition::plain;
+  return is_complex<T> && is_letter(trans, 'C') ? transposition::conjugated : transposition::transposed;
 }
 
 } // namespace zelk

@@ -68,7 +68,7 @@ template <class T> static void add_share(bool upper, int64_t m, int64_t n, int64
 // Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.
 template <class T> static void add_in_blocks(bool upper, int64_t n, T alpha, const columns<const T> &a,
                                              vector_view<const T> x, vector_view<T> y) {
-  const transposition mirrored = is_complex<T> ? transposition::conjugated : transposition::plain;
+  const transposition mirrored = is_complex<T> ? transposition::conjugated : transposition::transposed;
   T x_block[block_length], y_block[block_length];
   for (int64_t i = 0; i < n; i += block_length) {
     const int64_t count = std::min(n - i, block_length), end = i + count;

@@ -50,7 +50,7 @@ template <class T> struct passes {
     int32_t status =
         run_grid(buffer, {kernel1, node, work}, rows, line(input, first.from, node), line(output, first.to, node));
     if (status || next->length < 2) return status;
-    columns = {};
+    columns.used = 0;
     columns.add(batch.count, batch.apart.to);
     columns.add(node->length, first.to);
     return run_grid(buffer, {kernel2, next, work}, columns, line(output, second.to, next));

@@ -203,8 +203,13 @@ template <class R> int32_t plane(void *input, void *output, const int64_t *s1, c
   p.rank = std::min(p.rank, 2);
   const bool forward = dir == kpx_dir::fwd;
   const int from = packed || forward ? 1 : 2, to = packed || !forward ? 1 : 2;
-  const real_array<R> a = {static_cast<R *>(input), 0, {*s1 * from, *s2 * from}};
-  const real_array<R> b = {static_cast<R *>(output), 0, {*t1 * to, *t2 * to}};
+  const auto array = [](void *data, int64_t stride1, int64_t stride2) {
+    real_array<R> x(static_cast<R *>(data), 0, 2);
+    x.stride[0] = stride1;
+    x.stride[1] = stride2;
+    return x;
+  };
+  const real_array<R> a = array(input, *s1 * from, *s2 * from), b = array(output, *t1 * to, *t2 * to);
   if (packed) return transform_packed(p, a, input == output ? a : b, dir);
   return transform_to_pairs(p, a, b, dir);
 }

@@ -39,7 +39,13 @@ inline constexpr int most_dimensions = 66;
 template <class R> struct real_array {
   R *p;
   int64_t batch;
-  int64_t stride[most_dimensions]; // in complex storage the first one goes from pair to pair
+  int rank;                            // only so many strides are there, and copied, and a 0 behind them
+  int64_t stride[most_dimensions + 1]; // in complex storage the first one goes from pair to pair
+
+  real_array(R *p, int64_t batch, int rank) : p(p), batch(batch), rank(rank) { stride[rank] = 0; }
+  real_array(const real_array &other) : p(other.p), batch(other.batch), rank(other.rank) {
+    std::copy_n(other.stride, rank + 1, stride);
+  }
 
   real_array from(int64_t reals) const {
     real_array other = *this;
@@ -72,18 +78,19 @@ template <class R> struct real_passes {
 
   // An array with the strides of the input or of the output, which count `unit` real numbers.
   real_array<R> input(const void *p, int unit) const {
-    real_array<R> a = {static_cast<R *>(const_cast<void *>(p)), unit * top->input_distance, {}};
+    real_array<R> a(static_cast<R *>(const_cast<void *>(p)), unit * top->input_distance, rank);
     for (int k = 0; k < rank; ++k) a.stride[k] = unit * node[k]->input_stride;
     return a;
   }
   real_array<R> output(void *p, int unit) const {
-    real_array<R> a = {static_cast<R *>(p), unit * top->output_distance, {}};
+    real_array<R> a(static_cast<R *>(p), unit * top->output_distance, rank);
     for (int k = 0; k < rank; ++k) a.stride[k] = unit * node[k]->output_stride;
     return a;
   }
   // Complex storage without gaps.
   real_array<R> dense(void *p) const {
-    real_array<R> a = {static_cast<R *>(p), 0, {2}};
+    real_array<R> a(static_cast<R *>(p), 0, rank);
+    a.stride[0] = 2;
     int64_t size = 2 * half();
     for (int k = 1; k < rank; ++k) {
       a.stride[k] = size;

@@ -183,6 +183,7 @@ struct line_grid {
 
 int32_t run_grid(line_buffer &buffer, const line_kernel &kernel, const line_axes &axes, const line_set &from,
                  const line_set &to) {
+  if (axes.used == 0) return run_lines(buffer, kernel, 1, from, to);
   line_grid grid{buffer, kernel, axes, from, to};
   grid.take_closest();
   return grid.run(grid.axes.used, grid.from, grid.to);

@@ -6,6 +6,8 @@
 //   status = run_lines(buffer, forward, count, lines(data, step, distance, node->length));
 #pragma once
 
+#include <algorithm>
+
 #include "frame/work.h"
 #include "simd/element.h"
 #include "zelk_avx2/dft.h"
@@ -51,11 +53,14 @@ struct line_kernel {
   bool split = false; // it takes the address of a dfti_split for each array
 };
 
-// Memory for a block of lines. It is obtained when the first lines need it and serves all that follow.
+// Memory for a block of lines. It is obtained when the first lines need it and serves all that follow. A few short ones
+// have room in the record.
 class line_buffer {
 public:
+  line_buffer() {}
   // Null when there is none.
   char *of_size(int64_t bytes) {
+    if (bytes <= int64_t(sizeof few)) return few;
     if (bytes > size) {
       block.reset();
       block = obtain<char>(bytes, 4096);
@@ -67,6 +72,7 @@ public:
 private:
   work<char> block;
   int64_t size = 0;
+  alignas(64) char few[1024];
 };
 
 // Transforms `count` lines. `from` and `to` may be the same lines; else no line may lie where a later one is read. The
@@ -79,6 +85,9 @@ inline int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t
 
 // Directions in which lines repeat: dimensions, a batch, a thread's share of one. Strides are those of either side.
 struct line_axes {
+  line_axes() = default;
+  line_axes(const line_axes &other) : used(other.used) { std::copy_n(other.axis, used, axis); }
+
   void add(int64_t count, int64_t from, int64_t to) {
     if (count != 1 && used < most) axis[used++] = {count, from, to};
   }

@@ -84,7 +84,7 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
 
 // ---- commit ----
 
-template <int rank> static bool takes(const dfti_node *node) {
+template <int rank> static bool takes(const dfti_node *node, int64_t least) {
   const dfti_dims &dims = node->idims;
   const dfti_dim *const dim = dims.entries;
   if (node->arena || node->domain != DFT_COMPLEX || node->complex_storage != DFT_PAIRS || dims.count != rank ||
@@ -98,8 +98,9 @@ template <int rank> static bool takes(const dfti_node *node) {
     return find_mixed_factors(d.length, &factors);
   });
   if (!gains) return false;
-  if constexpr (rank == 2) return shortest->length >= 16;
-  if (shortest->length < 9 || (node->threads == 1 && longest->length <= (rank == 3 ? 16 : 15))) return false;
+  if (shortest->length < least) return false;
+  if constexpr (rank == 2) return true;
+  if (node->threads == 1 && longest->length <= (rank == 3 ? 16 : 15)) return false;
   for (int k = 2; k < rank; ++k) {
     if (dim[k - 1].input_stride >= dim[k].input_stride || dim[k - 1].output_stride >= dim[k].output_stride)
       return false;
@@ -169,8 +170,8 @@ static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
   return DFT_OK;
 }
 
-template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
-  if (!takes<rank>(node)) return DFT_DECLINED;
+template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_node *node, int64_t least) {
+  if (!takes<rank>(node, least)) return DFT_DECLINED;
   take_over(record, node);
   auto *const plan = new_plan<planes_plan>(node);
   if (!plan) return DFT_NO_MEMORY;
@@ -184,6 +185,21 @@ template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_
   return DFT_OK;
 }
 
+template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  return commit<T, rank>(record, node, rank == 2 ? 16 : 9);
+}
+
+// One plane in single precision may have a side of 8.
+static int32_t commit_small(const dfti_bkd *record, dfti_node *node) {
+  const dfti_dim *const dim = node->idims.entries;
+  if (node->precision != DFT_SINGLE || node->n_transforms != 1 || node->forward_scale != 1 ||
+      node->backward_scale != 1 || node->idims.count != 2 ||
+      (dim[0].length | dim[1].length | dim[1].input_stride | dim[1].output_stride) % 8)
+    return DFT_DECLINED;
+  return commit<float, 2>(record, node, 8);
+}
+
+const dfti_bkd cmd_small_s = {commit_small, uncommit, nullptr};
 template <class T> const dfti_bkd backends<T>::cmd_2d = {commit<T, 2>, uncommit, nullptr};
 template <class T> const dfti_bkd backends<T>::cmd_3d = {commit<T, 3>, uncommit, nullptr};
 template <class T> const dfti_bkd backends<T>::cmd_4d = {commit<T, 4>, uncommit, nullptr};

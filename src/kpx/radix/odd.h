@@ -78,7 +78,8 @@ constexpr chain_order order_of_chains(int n, number_shape shape) {
 // ---- complex numbers ----
 
 // Directions differ only in which of two outputs is which. A scaled transform multiplies the sums and differences.
-template <kpx_dir dir, bool scaled = false, int n, class C>
+// `swapped_sines` adds sine chains that begin with the second pair.
+template <kpx_dir dir, bool scaled = false, int swapped_sines = 0, int n, class C>
 ZELK_INLINE void transform_odd(C *x, fixed_roots<n> roots, [[maybe_unused]] typename C::real factor = {}) {
   using T = typename C::real;
   // Cosine chains of scalars begin with x[0]; those in registers have it added at the end.
@@ -103,7 +104,7 @@ ZELK_INLINE void transform_odd(C *x, fixed_roots<n> roots, [[maybe_unused]] type
     C even{}, odd{};
 #pragma GCC unroll 16
     for (int i = 1; i <= pairs; ++i) {
-      const int k = chain_order::pair(order.cosines, q, i), l = chain_order::pair(order.sines, q, i);
+      const int k = chain_order::pair(order.cosines, q, i), l = chain_order::pair(order.sines | swapped_sines, q, i);
       const T cosine = roots.template cosine<T>(k * q);
       T sine = roots.template minus_sine<T>(l * q);
       if constexpr (n == 3 && scaled) sine = factor * sine; // one rounded constant

@@ -5,7 +5,7 @@ namespace zelk {
 
 // Columns of a, from its first element on, lose what they have of v.
 static void reflect_columns(int64_t rows, int64_t columns, const double *v, double tau, real_matrix a) {
-  for (int64_t j = 0; j < columns; ++j) add_multiple(rows, a.at(0, j), -(tau * dot(rows, v, a.at(0, j))), v);
+  for (int64_t j = 0; j < columns; ++j) add_multiple(rows, -(tau * dot(rows, v, a.at(0, j))), v, a.at(0, j));
 }
 
 void reduce_to_hessenberg(int64_t n, coupled_rows rows, real_matrix a, double *tau, double *work) {
@@ -21,7 +21,7 @@ void reduce_to_hessenberg(int64_t n, coupled_rows rows, real_matrix a, double *t
       std::fill_n(anywhere(work), end, unaligned<double>{0});
       add_product(end, order, behind, v, work);
       multiply(end, work, -factor);
-      for (int64_t j = 0; j < order; ++j) add_multiple(end, behind.at(0, j), load<double>(v + j), work);
+      for (int64_t j = 0; j < order; ++j) add_multiple(end, load<double>(v + j), work, behind.at(0, j));
       reflect_columns(order, n - i - 1, v, factor, {behind.at(i + 1, 0), a.ld});
     }
     store(v, alpha);

@@ -1,6 +1,7 @@
 // The loops that the phases of the eigenproblem share.
 #pragma once
 
+#include "dense/runs.h"
 #include "lapack/reflector.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
@@ -38,14 +39,6 @@ inline void multiply(int64_t count, double *x, double factor) {
   each_register<double>(0, count, [=](auto v, int64_t i) {
     using V = decltype(v);
     store(x + i, broadcast<V>(factor) * load<V>(x + i));
-  });
-}
-
-// y := y + factor·x.
-inline void add_multiple(int64_t count, double *y, double factor, const double *x) {
-  each_register<double>(0, count, [=](auto v, int64_t i) {
-    using V = decltype(v);
-    store(y + i, fma(broadcast<V>(factor), load<V>(x + i), load<V>(y + i)));
   });
 }
 
@@ -90,7 +83,7 @@ inline void add_product(int64_t rows, int64_t columns, real_matrix a, const doub
       store(y + i, (halves[0] + halves[1]) + load<double>(y + i));
     }
   }
-  for (; j < columns; ++j) add_multiple(rows, y, load<double>(x + j), a.at(0, j));
+  for (; j < columns; ++j) add_multiple(rows, load<double>(x + j), a.at(0, j), y);
 }
 
 } // namespace zelk

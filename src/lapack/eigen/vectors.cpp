@@ -231,7 +231,7 @@ void substitution::right(const value &at) const {
       double *const y = x[part];
       const double first = found.x[part][0], second = found.x[part][1];
       if (order == 1) {
-        add_multiple(j, y, -first, t.at(0, j));
+        add_multiple(j, -first, t.at(0, j), y);
         continue;
       }
       each_register<double>(0, j, [=, this](auto v, int64_t k) {

@@ -28,12 +28,14 @@ template <class T, bool rounded, leaving way, class V> ZELK_INLINE V minus_produ
     return rounded ? c - l * broadcast<V>(u) : fma(-l, broadcast<V>(u), c);
   else if constexpr (sizeof(V) == 8)
     return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
-  else if constexpr (rounded && way == leaving::by_parts)
-    return c + negate_imaginary(l * broadcast_pair<V>(-u.re, u.re) + swap_pairs(l) * broadcast<V>(u.im));
-  else if constexpr (rounded)
-    return way == leaving::negated ? c + rounded_product<T>(l, negated(u)) : c - rounded_product<T>(l, u);
-  else
+  else if constexpr (!rounded)
     return c - crossed<T>(broadcast_pair<V>(u.re, u.im), l);
+  else if constexpr (way == leaving::subtracted)
+    return c - rounded_product<T>(l, u);
+  else if constexpr (way == leaving::negated)
+    return c + (swap_pairs(l) * broadcast_pair<V>(u.im, -u.im) - l * broadcast<V>(u.re));
+  else
+    return fma(swap_pairs(l) * broadcast<V>(u.im) + l * broadcast_pair<V>(-u.re, u.re), broadcast_pair<V>(1, -1), c);
 }
 
 // The steps to be applied: step s takes column l + s·l_step and, for column j of C, the element x[s·x_step + j·ldx].
@@ -76,7 +78,7 @@ template <class T, bool rounded, leaving way, int wide>
 static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *x, T *c, int64_t ldc) {
   using V = reg<real_of<T>>;
   constexpr int64_t count = lanes<V> / parts<T>;
-  constexpr int high = is_complex<T> ? 2 : 3;
+  constexpr int high = wide == 1 ? 4 : is_complex<T> ? 2 : 3; // sums that don't wait for each other
   int64_t i = 0;
   for (; i + high * count <= rows; i += high * count)
     eliminate_tile<T, rounded, way, V, high, wide>(e, e.l + i, x, c + i, ldc);

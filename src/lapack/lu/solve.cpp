@@ -212,19 +212,7 @@ template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) 
 
 // ---- Aᵀ·X = B and Aᴴ·X = B ----
 
-// Subtract e·v, or conj(e)·v.
-struct minus_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V e, V v) {
-    if constexpr (!is_complex<T>)
-      return plain_step::add<T, rounded>(sum, -e, v);
-    else if constexpr (sizeof(V) == 8)
-      return narrow(add<T, rounded>(widen(sum), widen(e), widen(v)));
-    else {
-      const V p = real_parts(e) * v, q = imaginary_parts(e) * swap_pairs(v);
-      return combine_parts(q - (p - sum), sum + fma(-real_parts(e), v, -q));
-    }
-  }
-};
+// Subtracts conj(e)·v.
 struct minus_conjugated_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V e, V v) {
     if constexpr (sizeof(V) == 8)
@@ -252,14 +240,14 @@ template <class T> T subtract_products(int64_t n, bool upper, int64_t m, const T
     if (m == 2) return fma<T>(-a[0], x[0], -second) + value;
     return fma<T>(-a[2], x[2], -fma<T>(a[0], x[0], second)) + value;
   }
-  if (n < 7 || (n == 7 && upper)) return subtract_row<small_real_order, minus_step>(m, e, v, value);
-  return subtract_row<by_quarters<T>, minus_step>(m, e, v, value);
+  if (n < 7 || (n == 7 && upper)) return subtract_row<small_real_order, taken_by_parts_step>(m, e, v, value);
+  return subtract_row<by_quarters<T>, taken_by_parts_step>(m, e, v, value);
 }
 
 // The same for complex types.
 template <form f, class T> T subtract_complex(int64_t n, bool upper, int64_t m, const T *e, const T *v, T value) {
-  using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, minus_step>;
-  constexpr bool conjugated = f == form::conjugated, single = sizeof(T) == 8;
+  using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>;
+  constexpr bool conjugated = f == form::conjugated, single = is_single<T>;
   const auto a = anywhere(e), x = anywhere(v);
   const auto one = [&](int64_t k, T sum) {
     return to_element<T>(Step::template add<T, false>(to_register(sum), to_register(T(a[k])), to_register(T(x[k]))));

@@ -28,7 +28,7 @@ template <> struct routines<double> {
   static constexpr auto multiply = zelk_blas_dgemm;
 };
 
-template <class R> struct columns {
+template <class R> struct stored_columns {
   R *x;
   int64_t ld;
   R *operator()(int64_t i, int64_t j) const { return x + i + j * ld; }
@@ -42,20 +42,20 @@ template <class R> static R length_of(int64_t count, const R *x) {
 }
 
 // C := A·B, or C + A·B.
-template <class R>
-static void multiply(int64_t m, int64_t n, int64_t k, columns<const R> a, columns<const R> b, bool adds, columns<R> c) {
+template <class R> static void multiply(int64_t m, int64_t n, int64_t k, stored_columns<const R> a,
+                                        stored_columns<const R> b, bool adds, stored_columns<R> c) {
   const R one = 1, beta = adds;
   routines<R>::multiply("N", "N", &m, &n, &k, &one, a.x, &a.ld, b.x, &b.ld, &beta, c.x, &c.ld);
 }
 
-template <class R> static void copy_row(int64_t count, columns<const R> from, columns<R> to) {
+template <class R> static void copy_row(int64_t count, stored_columns<const R> from, stored_columns<R> to) {
   for (int64_t j = 0; j < count; ++j) store(to(0, j), load<R>(from(0, j)));
 }
 
 // The row z that has exactly the roots that were found. With it the vectors are orthogonal, however near the roots lie.
 // The columns of `below` and `above` hold the poles minus and plus a root.
-template <class R> static void refine_row(int64_t k, const R *poles, columns<const R> below, columns<const R> above,
-                                          const R *signs, R *z) {
+template <class R> static void refine_row(int64_t k, const R *poles, stored_columns<const R> below,
+                                          stored_columns<const R> above, const R *signs, R *z) {
   each_register<R>(0, k,
                    [=]<class V>(V, int64_t i) { store(z + i, load<V>(below(i, k - 1)) * load<V>(above(i, k - 1))); });
   for (int64_t j = 0; j + 1 < k; ++j) {
@@ -97,10 +97,12 @@ template <class R> static void merge ZELK_LASD3_ARGS(R) {
   *info = -position;
   if (position) return zelk_serv_xerbla(routines<R>::name, &position, 6);
 
-  const columns<R> small = {q, *ldq}, left = {u, *ldu}, right = {vt, *ldvt}, half_right = {vt2, *ldvt2};
-  const columns<const R> half_left = {u2, *ldu2};
-  const auto from = [](auto matrix, int64_t i, int64_t j) { return columns<const R>{matrix(i, j), matrix.ld}; };
-  const auto to = [](columns<R> matrix, int64_t i, int64_t j) { return columns<R>{matrix(i, j), matrix.ld}; };
+  const stored_columns<R> small = {q, *ldq}, left = {u, *ldu}, right = {vt, *ldvt}, half_right = {vt2, *ldvt2};
+  const stored_columns<const R> half_left = {u2, *ldu2};
+  const auto from = [](auto matrix, int64_t i, int64_t j) { return stored_columns<const R>{matrix(i, j), matrix.ld}; };
+  const auto to = [](stored_columns<R> matrix, int64_t i, int64_t j) {
+    return stored_columns<R>{matrix(i, j), matrix.ld};
+  };
 
   if (order == 1) {
     const R value = load<R>(z);
@@ -131,7 +133,7 @@ template <class R> static void merge ZELK_LASD3_ARGS(R) {
   }
   // Normalises the small vectors and puts their elements, `step` apart, where the halves have theirs. Several at a time
   // fill whole cache lines when they become rows.
-  const auto permute = [&](columns<R> vectors, int64_t step, int64_t next) {
+  const auto permute = [&](stored_columns<R> vectors, int64_t step, int64_t next) {
     constexpr int64_t group = 8;
     for (int64_t i = 0; i < order; i += group) {
       const int64_t count = std::min(group, order - i);

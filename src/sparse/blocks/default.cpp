@@ -14,9 +14,10 @@ template <class T> static void add_vector(int64_t n, const T *x, T *y) {
 // y := alpha·sums + beta·y
 template <class T> static void put_row(int64_t n, T alpha, const T *sums, T beta, T *y) {
   if constexpr (is_complex<T>) {
-    for (int64_t i = 0; i < n; ++i) put_sum<true>(alpha, load<T>(sums + i), beta, y + i);
+    for (int64_t i = 0; i < n; ++i) put_sum<scaling_order::alpha_s_y>(alpha, load<T>(sums + i), beta, y + i);
   } else {
-    each_register<T>(0, n, [=]<class V>(V, int64_t i) { put_sum<true>(alpha, load<V>(sums + i), beta, y + i); });
+    each_register<T>(
+        0, n, [=]<class V>(V, int64_t i) { put_sum<scaling_order::alpha_s_y>(alpha, load<V>(sums + i), beta, y + i); });
   }
 }
 
@@ -147,9 +148,8 @@ using namespace zelk::ZELK_WIDTH;
 
 #define KERNEL(letter, T)                                                                                              \
   sparse_status ZELK_SPARSE(letter##_bsr_mv_def_ker) ZELK_SPARSE_MV_DEF_BLOCKS(index_t, , T) {                         \
-    const block_matrix<T> a{                                                                                           \
-        values,     zelk::anywhere(col_indx), zelk::anywhere(rows_start), zelk::anywhere(rows_end), base,              \
-        block_size, block_layout != 0};                                                                                \
+    const block_matrix<T> a =                                                                                          \
+        stored_blocks(values, col_indx, rows_start, rows_end, base, block_size, block_layout != 0);                    \
     return multiply_blocks<T>({start, end, a, {}, {}, alpha, beta, x, y, nullptr}, operation, descr);                  \
   }
 

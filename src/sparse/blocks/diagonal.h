@@ -31,11 +31,6 @@ template <class V, class T> static ZELK_INLINE V scaled_old(T beta, const T *y) 
   return is_zero(beta) ? broadcast<V>(lane_type<V>(-0.0)) : times<T>(broadcast_element<V>(beta), load<V>(y));
 }
 
-template <bool conjugates, class T, class V> static ZELK_INLINE V scaled_entry(T alpha, V a) {
-  const V factor = broadcast_element<V>(alpha);
-  return conjugates ? crossed<T>(conjugate<T>(a), factor) : times<T>(factor, a);
-}
-
 // sum + (alpha·a)·x
 template <bool conjugates, class T, class V> static ZELK_INLINE V add_scaled(V sum, T alpha, V a, V x) {
   if constexpr (computes_in_double<T, conjugates>) {
@@ -102,7 +97,7 @@ static void put_dots(const T *block, int64_t size, T alpha, const T *x, T beta, 
     const in_a_row<T> line{block + i * size}, other{x};
     const T sum = to_element<T>(sum_row<order>(0, size, products_of<Step>(line, other)));
     if constexpr (!is_complex<T>) {
-      put_sum<true>(alpha, sum, beta, y + i);
+      put_sum<scaling_order::alpha_s_y>(alpha, sum, beta, y + i);
     } else {
       T fresh = half_fused ? times(alpha, sum) : times(sum, alpha);
       if (!is_zero(beta)) {
@@ -167,8 +162,7 @@ static void put_updates(const T *block, int64_t size, T alpha, const T *x, T bet
       if constexpr (is_complex<T> && !wide) {
         const auto entry = [=](int64_t j) { return scaled_entry<conjugates>(alpha, line(j)); };
         if (j == 0) {
-          sum = is_zero(beta) ? times<T>(entry(0), other(0))
-                              : sum_onto_old<T>(load<T>(x), entry(0), beta, load<V>(y + i));
+          sum = scaled_sum<scaling_order::y_s_alpha>(load<T>(x), entry(0), beta, y + i);
           j = 1;
         }
         if (to - j == 8) {

@@ -6,16 +6,6 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Adds x·a, a complex product as a whole.
-struct whole_product_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    if constexpr (is_complex<T>)
-      return add_whole_product<T>(sum, x, a);
-    else
-      return plain_step::add<T, rounded>(sum, a, x);
-  }
-};
-
 // y[i] := y[i] + entry i · x, for i from begin to end - 1
 template <class Step, bool rounded = false, class Entries, class T>
 static ZELK_INLINE void add_entries(const Entries &entries, int64_t begin, int64_t end, T x, T *y) {

@@ -24,7 +24,7 @@ static ZELK_INLINE void finish_row(const block_mv_job<T> &job, const small_vecto
   const T alpha = job.alpha, beta = job.beta;
   unrolled<n>([&]<int r>() __attribute__((always_inline)) {
     const T s{sum[r].re, sum[r].im};
-    if (r == 2 || !apart) return put_sum<true>(alpha, s, beta, y + r);
+    if (r == 2 || !apart) return put_sum<scaling_order::alpha_s_y>(alpha, s, beta, y + r);
     T fresh = rounded_product(s, alpha);
     if (!is_zero(beta)) {
       const T old = load<T>(y + r);

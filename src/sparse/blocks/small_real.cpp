@@ -119,8 +119,9 @@ ZELK_INLINE void finish_row(const block_mv_job<T> &job, int64_t i, small_vector<
     if (is_zero(sums)) sums = {}; // no -0
   }
   if (lacks_ones) sums.add(vector::from(job.x + i * n));
-  unrolled<n>([&]<int r>()
-                  __attribute__((always_inline)) { put_sum<true>(job.alpha, sums[r], job.beta, job.y + i * n + r); });
+  unrolled<n>([&]<int r>() __attribute__((always_inline)) {
+    put_sum<scaling_order::alpha_s_y>(job.alpha, sums[r], job.beta, job.y + i * n + r);
+  });
 }
 
 template <class T, small_case what> static void gather_small_rows(block_mv_job<T> job) {

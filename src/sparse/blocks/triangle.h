@@ -3,6 +3,7 @@
 #pragma once
 
 #include "simd/unrolled.h"
+#include "sparse/blocks/conjugated_lines.h"
 #include "sparse/blocks/job.h"
 
 namespace zelk::ZELK_WIDTH {

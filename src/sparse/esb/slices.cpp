@@ -115,7 +115,7 @@ template <class T, bool with_dot>
 static void multiply_slices(index_t height, slice_range<T> a, const T *x, T *y, T *dot, T alpha, T beta) {
   using V = reg<real_of<T>>;
   constexpr int width = 32 / sizeof(T), group = std::is_same_v<T, zelk_complex_double> ? 4 : 1;
-  const vector_scaling<T> scale(alpha, beta);
+  const bool reads_y = !is_zero(beta);
   const T *x_rows = x + int64_t(a.first) * height;
   T total{};
 
@@ -132,12 +132,12 @@ static void multiply_slices(index_t height, slice_range<T> a, const T *x, T *y, 
         else
           sum = plain_step::add<T, false>(sum, value, element);
       }
-      T old[width];
-      if (scale.reads_y) store(old, load_rows<partial, V>(y + at, rows - at));
-      V result = scale.apply(sum, old);
+      V old{};
+      if (reads_y) old = load_rows<partial, V>(y + at, rows - at);
+      V result = reads_y ? scaled_sum<scaling_order::y_alpha_s>(alpha, sum, beta, old) : scaled_entry(alpha, sum);
       if constexpr (is_complex<T> && with_dot && wide_index) { // real parts put together from two halves
-        if (scale.reads_y) {
-          const V b = broadcast_element<V>(beta), y_part = product<T>(b, load<V>(old));
+        if (reads_y) {
+          const V y_part = product<T>(broadcast_element<V>(beta), old);
           result = combine_parts(product<T>(broadcast_element<V>(alpha), sum) + y_part, result);
         }
       }
@@ -147,7 +147,7 @@ static void multiply_slices(index_t height, slice_range<T> a, const T *x, T *y, 
     int64_t at = 0;
     for (; rows - at >= width; at += width) multiply_rows(std::false_type{}, at);
     if (at < rows) multiply_rows(std::true_type{}, at);
-    if (with_dot) total = add_slice_dot(total, x_rows, fresh, rows, scale.reads_y);
+    if (with_dot) total = add_slice_dot(total, x_rows, fresh, rows, reads_y);
     const int64_t stored = entries > 0 ? (entries + height - 1) / height * height : 0;
     a.values += stored;
     a.columns += stored;

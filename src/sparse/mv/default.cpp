@@ -40,6 +40,7 @@ template <class T> constexpr row_sum gather_order(mv_case me) {
 template <class T, mv_case me> __attribute__((noinline)) static void gather_in_turn(mv_job<T> job) {
   using step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
   constexpr bool alpha_first = me.unit && std::is_same_v<T, zelk_complex_float>;
+  constexpr scaling_order order = alpha_first ? scaling_order::alpha_s_y : scaling_order::s_alpha_y;
   const index_t base = job.a.first_column;
   for (int64_t i = job.begin; i < job.end; ++i) {
     const csr_row<T> row = job.a.row(i);
@@ -47,7 +48,7 @@ template <class T, mv_case me> __attribute__((noinline)) static void gather_in_t
     job.a.prefetch_behind(row);
     auto sum = sum_row<gather_order<T>(me)>(row.begin, row.end, terms);
     if constexpr (me.unit) sum = sum + load<element_register<T>>(job.x + i);
-    put_sum<alpha_first>(job.alpha, to_element<T>(sum), job.beta, job.y + i);
+    put_sum<order>(job.alpha, to_element<T>(sum), job.beta, job.y + i);
   }
 }
 
@@ -60,7 +61,7 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
         [=](int64_t i, const auto &sums) {
           reg<T> sum = sums();
           if constexpr (me.unit) sum = sum + load<reg<T>>(job.x + i);
-          put_sum<false>(job.alpha, sum, job.beta, job.y + i);
+          put_sum<scaling_order::s_alpha_y>(job.alpha, sum, job.beta, job.y + i);
         },
         [=](int64_t i, int64_t end) {
           mv_job<T> some = job;
@@ -72,9 +73,8 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
 
 template <class T, mv_case me> static void scale_by_diagonal(mv_job<T> job) {
   if constexpr (me.unit) {
-    const vector_scaling<T> scale(job.alpha, job.beta);
-    each_register<T>(job.begin, job.end, [&](auto v, int64_t i) {
-      store(job.y + i, scale.apply(load<decltype(v)>(job.x + i), job.y + i));
+    each_register<T>(job.begin, job.end, [=]<class V>(V, int64_t i) {
+      put_sum<scaling_order::y_alpha_s>(job.alpha, load<V>(job.x + i), job.beta, job.y + i);
     });
     return;
   }

@@ -10,11 +10,10 @@ namespace zelk::ZELK_WIDTH {
 
 template <class T>
 static T *merge(index_t start, index_t end, int64_t step, index_t count, T alpha, T beta, const T *partials, T *y) {
-  const vector_scaling<T> scale(alpha, beta);
   each_register<T>(start, end, [&](auto v, int64_t i) {
     using V = decltype(v);
     const V factor = broadcast_element<V>(alpha);
-    V sum = scale.apply(load<V>(partials + i), y + i);
+    V sum = scaled_sum<scaling_order::y_alpha_s>(alpha, load<V>(partials + i), beta, y + i);
     for (index_t k = 1; k < count; ++k)
       sum = plain_step::add<T, false>(sum, factor, load<V>(partials + (k * step + i)));
     store(y + i, sum);

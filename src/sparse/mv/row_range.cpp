@@ -16,19 +16,6 @@ template <class T>
 constexpr sum_stage last_four{.sums = 4, .meet = std::is_same_v<T, float> ? meeting::neighbours : meeting::halves};
 template <class T> constexpr row_sum long_order{{{long_rows, long_rows}, last_four<T>}, {.goes = rest_place::apart}};
 
-// x or the value comes first in a complex product. Single precision rounds the whole product where it adds one by one.
-template <bool x_first> struct range_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    const V p = x_first ? x : a, q = x_first ? a : x;
-    if constexpr (!is_complex<T>)
-      return fma(a, x, sum);
-    else if constexpr (sizeof(V) == 8)
-      return add_whole_product<T>(sum, p, q);
-    else
-      return add_half_fused<T>(sum, p, q);
-  }
-};
-
 // y := alpha·s + beta·y, the old y always read. What is fused into the other product depends on the path.
 template <bool is_long, class T> ZELK_INLINE T add_scaled(T alpha, T s, T beta, T y) {
   if constexpr (!is_complex<T>)
@@ -128,11 +115,7 @@ template <class T, bool in_groups> static void sum_pattern(index_t start, index_
   const pattern_terms<T> terms{anywhere(col_indx) - pointers[start], anywhere(x)};
   for (int64_t i = start; i < end; ++i) {
     const T sum = to_element<T>(sum_row<how>(pointers[i], pointers[i + 1], terms));
-    unaligned<T> &to = anywhere(y)[i];
-    if constexpr (is_complex<T>)
-      put_sum<false>(alpha, sum, beta, y + i);
-    else
-      to = vector_scaling<T>(alpha, beta).apply(sum, y + i);
+    put_sum<is_complex<T> ? scaling_order::s_alpha_y : scaling_order::y_alpha_s>(alpha, sum, beta, y + i);
   }
 }
 

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "dense/tile.h"
 #include "frame/work.h"
 #include "rounding/quotients.h"
 #include "sparse/handle.h"
@@ -19,37 +18,6 @@ struct taken_step {
     return subtract_product<T, true>(sum, a, x);
   }
 };
-
-// y := y - B·x, one column of B after the other.
-template <class T> ZELK_INLINE void subtract_block(const block_matrix<T> &a, const T *block, const T *x, T *y) {
-  const int64_t size = a.size;
-  if (a.column_major) {
-    plain_lines::each_width<T>(0, size, [=]<class V>(V, int64_t i) {
-      store(y + i, plain_lines::add_lines<taken_step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
-    });
-    return;
-  }
-  // Columns of rows come in tiles.
-  each_register<T>(0, size, [=]<class V>(V, int64_t i) {
-    constexpr int w = sizeof(V) / sizeof(T);
-    const T *const rows = block + i * size;
-    V sum = load<V>(y + i);
-    int64_t j = 0;
-    const auto take_away = [&](V column) {
-      sum = taken_step::add<T, false>(sum, column, broadcast_element<V>(load<T>(x + j++)));
-    };
-    if constexpr (w > 1) {
-      while (j + w <= size) {
-        const tile<T, w> t = load_across(rows + j, size * sizeof(T));
-#pragma GCC unroll 8
-        for (int k = 0; k < w; ++k) take_away(t.row[k]);
-      }
-    }
-    while (j < size)
-      take_away(from_elements<V, T>([=](int r) { return load<element_register<T>>(rows + r * size + j); }));
-    store(y + i, sum);
-  });
-}
 
 // y := alpha·x
 template <class T> ZELK_INLINE void scale(int64_t n, T alpha, const T *x, T *y) {
@@ -94,26 +62,17 @@ static void reduce_row(const block_matrix<T> &a, int64_t i, int64_t begin, int64
   case 4:
     return reduce_short<4>(a, begin, end, y, to);
   default:
-    for (int64_t p = begin; p < end; ++p) subtract_block(a, a.block(p), y + a.column(p) * a.size, to);
+    for (int64_t p = begin; p < end; ++p)
+      add_by_columns<taken_step>(a.block(p), a.size, a.column_major, y + a.column(p) * a.size, to);
   }
 }
 
 // ---- diagonal blocks that are triangles ----
 
-// Takes a·x away from a sum, a complex product as a whole.
-struct inner_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
-    if constexpr (is_complex<T>)
-      return sum + crossed<T>(a, -x);
-    else
-      return subtracted<plain_step>::add<T, rounded>(sum, a, x);
-  }
-};
-
 // Upper triangles with 64-bit indices take their products in groups.
 template <class T, bool lower, bool column_major> constexpr row_sum inner_order() {
   if (lower || !wide_index) return rounded_one_by_one;
-  if (is_complex<T>) return sizeof(T) == 8 && !column_major ? folded_by_8 : folded_by_4;
+  if (is_complex<T>) return is_single<T> && !column_major ? folded_by_8 : folded_by_4;
   return column_major ? folded_blocks<T> : by_quarters<T>;
 }
 
@@ -127,11 +86,11 @@ static void solve_triangle(const block_matrix<T> &a, const T *block, const T *in
     const in_a_row<T> solved{y};
     E sum = load<E>(y + i);
     if (a.column_major)
-      sum = sum_row<inner_order<T, lower, true>()>(begin, end,
-                                                   products_of<inner_step>(at_steps<T>{block + i, size}, solved), sum);
+      sum = sum_row<inner_order<T, lower, true>()>(
+          begin, end, products_of<taken_whole_step>(at_steps<T>{block + i, size}, solved), sum);
     else
       sum = sum_row<inner_order<T, lower, false>()>(
-          begin, end, products_of<inner_step>(in_a_row<T>{block + i * size}, solved), sum);
+          begin, end, products_of<taken_whole_step>(in_a_row<T>{block + i * size}, solved), sum);
     store(y + i, inverse ? times<T>(load<E>(inverse + i), sum) : sum);
   }
 }
@@ -233,7 +192,7 @@ template <class T> static sparse_status solve_whole(const block_matrix<T> &a, in
       if (column == i)
         diagonal = a.block(p);
       else if ((triangle == 'L' && column < i) || (triangle == 'U' && column > i))
-        subtract_block(a, a.block(p), y + column * size, to);
+        add_by_columns<taken_step>(a.block(p), size, a.column_major, y + column * size, to);
     }
     if (!diagonal || unit) continue;
     // The factors are those of the transposed block, whatever the layout.
@@ -248,12 +207,6 @@ template <class T> static sparse_status solve_whole(const block_matrix<T> &a, in
   return sparse_success;
 }
 
-template <class T> static block_matrix<T> matrix_of(const T *values, const index_t *columns, const index_t *begins,
-                                                    const index_t *ends, index_t base, index_t size,
-                                                    index_t column_major) {
-  return {values, anywhere(columns), anywhere(begins), anywhere(ends), base, size, column_major != 0};
-}
-
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -261,14 +214,14 @@ using namespace zelk::ZELK_WIDTH;
 // The bounds are those that the kernel doesn't read as well.
 #define ROW_KERNEL(letter, T, name, lower, ARGS, bounds)                                                               \
   int64_t ZELK_SPARSE(letter##_bsr_##name##_sv_ker) ARGS(index_t, , T) {                                               \
-    const block_matrix<T> a = matrix_of(values, col_indx, bounds, bounds, base, size, column_major);                   \
+    const block_matrix<T> a = stored_blocks(values, col_indx, bounds, bounds, base, size, column_major);               \
     const int64_t i = zelk::anywhere(row_order)[step];                                                                 \
     solve_row<lower, T>(a, i, zelk::anywhere(diag_pos)[i], unit_diag, alpha, x, y, side, type, lu_trans);              \
     return 0;                                                                                                          \
   }
 #define KERNELS(letter, T)                                                                                             \
   sparse_status ZELK_SPARSE(letter##_bsr_nt_sv_noopt) ZELK_SPARSE_SOLVE_BLOCKS(index_t, , T) {                         \
-    const block_matrix<T> a = matrix_of(values, col_indx, rows_start, rows_end, base, size, column_major);             \
+    const block_matrix<T> a = stored_blocks(values, col_indx, rows_start, rows_end, base, size, column_major);         \
     return solve_whole<T>(a, rows, alpha, x, y, diag == sparse_unit, triangle);                                        \
   }                                                                                                                    \
   ROW_KERNEL(letter, T, ntl, true, ZELK_SPARSE_SOLVE_LOWER_BLOCK_ROW, rows_start)                                      \

@@ -1,5 +1,5 @@
 // Solves with dense triangles of order 8 and 64, whose diagonal comes as reciprocals.
-#include "rounding/products.h"
+#include "rounding/steps.h"
 #include "simd/width.h"
 #include "zelk_avx2/sparse_solve.h"
 
@@ -13,9 +13,8 @@ template <class T, class V> ZELK_INLINE V take_away(V y, V a, V x, bool rounds_a
   } else if constexpr (sizeof(V) == 8) {
     return narrow(take_away<T>(widen(y), widen(a), widen(x), rounds_all));
   } else {
-    const V first = real_parts(a) * x, a_im = imaginary_parts(a), turned = swap_pairs(x);
-    if (!rounds_all) return y + fma(a_im, negate_imaginary(turned), -first);
-    const V last = a_im * turned;
+    if (!rounds_all) return taken_whole_step::add<T, false>(y, x, a);
+    const V first = real_parts(a) * x, last = imaginary_parts(a) * swap_pairs(x);
     return combine_parts(y + (last - first), y - (last + first));
   }
 }

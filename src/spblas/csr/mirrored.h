@@ -1,7 +1,6 @@
 // Rows of a matrix of which one triangle is stored, so that every entry stands for its mirror image too.
 #pragma once
 
-#include "spblas/csr/factor.h"
 #include "spblas/csr/orders.h"
 #include "storage/row_terms.h"
 
@@ -173,7 +172,7 @@ add_surplus(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, 
     const S value = load<S>(row.values + p);
     if constexpr (has_factor_in_surplus(me)) {
       const bool fuses = fuses_factor(me, is_grouped);
-      const S a = factor<me.conjugates()>(alpha, value, fuses), at = load<S>(x + column);
+      const S a = scaled_entry<me.conjugates()>(alpha, value, fuses), at = load<S>(x + column);
       sum = fuses || me.kind != matrix_kind::skew ? plain_step::add<T, false>(sum, a, at)
                                                   : plain_step::add<T, true>(sum, a, at);
     } else if (column != own) {
@@ -218,7 +217,7 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
     const T x_element = to_element<T>(own_x);
     const bool has_surplus = update_mirrors<me>(row, own, y, [=]<class V>(V old, V value, bool is_grouped) {
       const V by = broadcast_element<V>(x_element);
-      const V a = factor<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
+      const V a = scaled_entry<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
       if constexpr (is_skew) {
         const V fresh = subtract_product<T, false>(old, a, by);
         return is_grouped && !me.is_single() ? combine_parts(plain_step::add<T, true>(old, V(-a), by), fresh) : fresh;

@@ -16,21 +16,17 @@ template <member me> inline constexpr part used_part = me.kind == matrix_kind::g
 template <member me> using step = std::conditional_t<me.is_complex() && me.kind == matrix_kind::general,
                                                      difference_step<me.conjugates()>, lane_step<me>>;
 
-// Which of the two is fused onto the other: the scaled sum or the scaled y.
-template <member me, class T, class V> ZELK_INLINE void put(vector_scaling<T> scale, V sum, T *y) {
-  if constexpr (me.kind == matrix_kind::general && me.is_complex())
-    put_sum_onto_old(scale.alpha, sum, scale.beta, y);
-  else if constexpr (me.is_complex() && sizeof(V) <= sizeof(T))
-    put_sum<false>(scale.alpha, to_element<T>(sum), scale.beta, y);
-  else if constexpr (me.kind == matrix_kind::general && !picks<me>)
-    store(y, scale.apply(sum, y));
-  else
-    put_sum<false>(scale.alpha, sum, scale.beta, y);
+template <class T> struct factors { T alpha, beta; };
+
+// y := alpha·sum + beta·y. Most general matrices fuse the sum onto the rest, all others the old y.
+template <member me, class T, class V> ZELK_INLINE void put(factors<T> by, V sum, T *y) {
+  constexpr bool y_first = me.kind == matrix_kind::general && !picks<me>;
+  put_sum<y_first ? scaling_order::y_s_alpha : scaling_order::s_alpha_y>(by.alpha, sum, by.beta, y);
 }
 
 // The rows i to end - 1, one by one.
 template <member me, row_sum how, class T> __attribute__((noinline)) static void
-multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
+multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, factors<T> by, const T *x, T *y) {
   for (; i < end; ++i) {
     const csr_row<T> row = a.row(i);
     const index_t own = i + a.first_column;
@@ -48,13 +44,13 @@ multiply_in_turn(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scal
       sum = add_up(std::integral_constant<part, part::all>());
     else
       sum = add_up(std::integral_constant<part, used>());
-    put<me>(scale, sum, y + i);
+    put<me>(by, sum, y + i);
   }
 }
 
 // The rows first to last, one-based.
 template <member me, row_sum how, class T>
-static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
+static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, factors<T> by, const T *x, T *y) {
   add_up_rows<how, used_part<me>>(
       int64_t(first) - 1, last, a, anywhere(x - a.first_column),
       [=](int64_t i, const auto &sums) {
@@ -63,14 +59,14 @@ static void multiply_rows(index_t first, index_t last, csr_matrix<T> a, vector_s
           s = sums(load<reg<T>>(x + i));
         else
           s = sums();
-        put<me>(scale, s, y + i);
+        put<me>(by, s, y + i);
       },
-      [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
+      [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, by, x, y); });
 }
 
 // The rows i to end - 1 of a complex matrix, as many at once as a register has elements.
 template <member me, row_sum how, class T>
-static void multiply_abreast(int64_t i, int64_t end, csr_matrix<T> a, vector_scaling<T> scale, const T *x, T *y) {
+static void multiply_abreast(int64_t i, int64_t end, csr_matrix<T> a, factors<T> by, const T *x, T *y) {
   const auto at_once = [=](int64_t i) {
     if (!are_even(a, i)) return false;
     for (int64_t k = i; k < i + rows_abreast<T>; ++k) {
@@ -78,30 +74,29 @@ static void multiply_abreast(int64_t i, int64_t end, csr_matrix<T> a, vector_sca
     }
     const auto *origin = anywhere(x - a.first_column);
     if constexpr (me.is_unit())
-      put<me>(scale, sum_rows_abreast<how, step<me>>(a, i, origin, x + i), y + i);
+      put<me>(by, sum_rows_abreast<how, step<me>>(a, i, origin, x + i), y + i);
     else
-      put<me>(scale, sum_rows_abreast<how, step<me>>(a, i, origin), y + i);
+      put<me>(by, sum_rows_abreast<how, step<me>>(a, i, origin), y + i);
     return true;
   };
   walk_runs(i, end, rows_abreast<T>, at_once,
-            [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, scale, x, y); });
+            [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, by, x, y); });
 }
 
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
-                                                      vector_scaling<T> scale, const T *x, T *y) {
+                                                      factors<T> by, const T *x, T *y) {
   if (last < first) return;
   if constexpr (me.is_complex()) {
     constexpr row_sum how = find(complex_product_orders, me, wide_index);
-    if constexpr (sizeof(T) == 8) // in wide registers of double complex elements there would be two only
-      multiply_abreast<me, how>(int64_t(first) - 1, last, a, scale, x, y);
+    if constexpr (is_single<T>) // in wide registers of double complex elements there would be two only
+      multiply_abreast<me, how>(int64_t(first) - 1, last, a, by, x, y);
     else
-      multiply_in_turn<me, how>(int64_t(first) - 1, last, a, scale, x, y);
+      multiply_in_turn<me, how>(int64_t(first) - 1, last, a, by, x, y);
   } else {
     if constexpr (picks<me>) {
-      if (*m > 10 && a.ends[*m - 1] / *m > 10)
-        return multiply_rows<me, long_row_order(me)>(first, last, a, scale, x, y);
+      if (*m > 10 && a.ends[*m - 1] / *m > 10) return multiply_rows<me, long_row_order(me)>(first, last, a, by, x, y);
     }
-    multiply_rows<me, find(product_orders, me, wide_index)>(first, last, a, scale, x, y);
+    multiply_rows<me, find(product_orders, me, wide_index)>(first, last, a, by, x, y);
   }
 }
 

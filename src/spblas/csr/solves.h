@@ -66,7 +66,7 @@ template <member me, solution how> using solve_step = std::conditional_t<
 template <member me, solution how, layout order, class T>
 static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides) {
   constexpr bool sorted = is_sorted(me, how);
-  const auto diagonal = [](csr_row<T> &row, index_t own) {
+  const auto diagonal = [](csr_row<T> & row, index_t own) __attribute__((always_inline)) {
     if constexpr (me.is_unit()) {
       return no_quotient{};
     } else if constexpr (sorted) {

@@ -1,7 +1,6 @@
 // Products that take the whole matrix in one call: its diagonal, and transposed triangles.
 #include "rounding/scaling.h"
 #include "spblas/axpy.h"
-#include "spblas/csr/factor.h"
 #include "spblas/csr/orders.h"
 #include "storage/row_terms.h"
 #include "zelk_avx2/spblas.h"
@@ -63,7 +62,7 @@ static void add_row(const csr_row<T> &row, index_t own, T alpha, const T *x, una
     const index_t column = row.columns[p];
     if (is_diagonal ? column != own : !lies_in<read_part(me)>(column, own)) continue;
     const bool is_single = p >= grouped, rounds = rounds_singles && is_single;
-    const S a = factor<me.conjugates()>(alpha, load<S>(row.values + p), !rounds), b = load<S>(x);
+    const S a = scaled_entry<me.conjugates()>(alpha, load<S>(row.values + p), !rounds), b = load<S>(x);
     const S old = load<S>(y + column);
     store(y + column, rounds           ? add_half_fused<T>(old, b, a)
                       : me.is_single() ? plain_step::add<T, false>(old, a, b)

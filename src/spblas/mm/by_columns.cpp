@@ -20,8 +20,9 @@ static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
       const column_terms<V, part::all, T, order, step> terms{row, p.b.from(j), own};
       const V sum = sum_row<row_order<T>>(row.begin, row.end, terms);
       p.c.store_row(own, j,
-                    p.reads_c ? sum_onto_old(p.alpha, sum, p.beta, p.c.template load_row<V>(own, j))
-                              : times<T>(sum, broadcast_element<V>(p.alpha)));
+                    p.reads_c
+                        ? scaled_sum<scaling_order::y_s_alpha>(p.alpha, sum, p.beta, p.c.template load_row<V>(own, j))
+                        : times<T>(sum, broadcast_element<V>(p.alpha)));
     });
   }
 }

@@ -1,5 +1,5 @@
 // General matrices times row-major ones: a row of C stays in registers while all entries of its row of A pass.
-#include "simd/split.h"
+#include "simd/lanes.h"
 #include "spblas/mm/product.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -15,35 +15,26 @@ enum class row_rounding {
 // Columns side by side, complex ones in two parts: as many as a register holds, or the first `count` of them.
 template <class T, int width, bool is_part = false> struct some_columns {
   using V = reg<real_of<T>, width>;
-  using N = std::conditional_t<is_complex<T>, split<V>, V>;
+  using N = reg<lane_number<T>, width>;
   int64_t count = width;
 
   ZELK_INLINE N load(const T *p) const {
-    if constexpr (is_complex<T> && is_part)
-      return load_split_part<V>(p, count);
+    if constexpr (!is_part)
+      return load_lanes<N>(p);
     else if constexpr (is_complex<T>)
-      return load_split<V>(p);
+      return load_split_part<V>(p, count);
     else
-      return is_part ? load_part<V>(p, count) : zelk::load<V>(p);
+      return load_part<V>(p, count);
   }
   ZELK_INLINE void store(T *p, N v) const {
-    if constexpr (is_complex<T> && is_part)
-      store_split_part<V>(p, v, count);
+    if constexpr (!is_part)
+      store_lanes(p, v);
     else if constexpr (is_complex<T>)
-      store_split<V>(p, v);
-    else if constexpr (is_part)
-      store_part(p, v, count);
+      store_split_part<V>(p, v, count);
     else
-      zelk::store(p, v);
+      store_part(p, v, count);
   }
 };
-
-// beta * C.
-template <class V> ZELK_INLINE V scaled(lane_type<V> beta, V c) { return broadcast<V>(beta) * c; }
-template <class V, class T> ZELK_INLINE split<V> scaled(T beta, split<V> c) {
-  const V re = broadcast<V>(beta.re), im = broadcast<V>(beta.im);
-  return {fma(re, c.re, -(im * c.im)), fma(re, c.im, im * c.re)};
-}
 
 // Adds eight entries to `tile` registers of sums: value[e] is the number, and x(e, r) the columns of B that it meets.
 template <row_rounding how, int tile, class V, class X>
@@ -110,7 +101,7 @@ ZELK_INLINE void multiply_tile(const mm_product<T, layout::row_major> &p, const 
 #pragma GCC unroll 8
   for (int r = 0; r < tile; ++r) {
     c[r] = typename Columns::N{};
-    if (p.reads_c) c[r] = scaled(p.beta, columns.load(to + r * width));
+    if (p.reads_c) c[r] = scaled_entry(p.beta, columns.load(to + r * width));
   }
   int64_t k = row.begin;
   for (; k <= row.end - 8; k += 8) {

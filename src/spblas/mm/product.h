@@ -36,15 +36,13 @@ template <class T, layout order> struct mm_product : dense_sides<T, order> {
 
   // An entry of A times alpha: an element, or throughout a register.
   template <class V = T> ZELK_INLINE V scaled(T value) const {
-    const V a = throughout<V>(value), by = throughout<V>(this->alpha);
-    if constexpr (is_complex<T>) {
-      if (conjugates) return crossed<T>(conjugate<T>(a), by);
-    }
-    return times<T>(by, a);
+    const V a = throughout<V>(value);
+    return is_complex<T> && conjugates ? scaled_entry<true>(this->alpha, a) : scaled_entry(this->alpha, a);
   }
   // The same with the roundings of what is taken away again.
   template <class V> ZELK_INLINE V scaled_back(T value) const {
-    return times<T>(throughout<V>(is_complex<T> && conjugates ? conjugate(value) : value), throughout<V>(this->alpha));
+    const T a = is_complex<T> && conjugates ? conjugate(value) : value;
+    return times<T>(throughout<V>(a), throughout<V>(this->alpha));
   }
 
 private:

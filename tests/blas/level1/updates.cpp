@@ -1,13 +1,8 @@
 // Vector updates: every element follows one formula, wherever it lies.
 #include "tests/blas/level1/vectors.h"
-#include "tests/support/elements.h"
+#include "tests/support/steps.h"
 
 namespace zelk::test {
-
-template <class R> R times_plus(R a, R x, R y) { return std::fma(a, x, y); }
-template <class T> T times_plus(T a, T x, T y) requires is_complex<T> {
-  return {std::fma(-a.im, x.im, std::fma(a.re, x.re, y.re)), std::fma(a.im, x.re, std::fma(a.re, x.im, y.im))};
-}
 
 template <class T> struct update_case {
   const char *name;
@@ -21,10 +16,10 @@ template <class T> void check(const update_case<T> &c) {
   const T alpha = number<T>(0.7, -1.3), beta = number<T>(-0.2, 0.4), zero = number<T>(0, 0), one = number<T>(1, 0);
   expect_elementwise<T>(
       "axpy", [&](auto n, auto x, auto incx, auto y, auto incy) { c.axpy(n, &alpha, x, incx, y, incy); },
-      [&](T &x, T &y) { y = times_plus(alpha, x, y); });
+      [&](T &x, T &y) { y = add_fused(y, x, alpha); });
   expect_elementwise<T>(
       "axpby", [&](auto n, auto x, auto incx, auto y, auto incy) { c.axpby(n, &alpha, x, incx, &beta, y, incy); },
-      [&](T &x, T &y) { y = times_plus(alpha, x, half_fused_product(beta, y)); });
+      [&](T &x, T &y) { y = add_fused(half_fused_product(beta, y), x, alpha); });
 
   // beta = 0 doesn't read y.
   const int64_t n = 21, unit = 1;
@@ -70,7 +65,7 @@ template <class T> void check_far(void(*copy) ZELK_COPY_ARGS(T), void(*axpy) ZEL
     copy(&n, x, &unit, y, &unit);
     ASSERT_TRUE(same_bits(x.values(), y.values()));
     std::vector<T> want = x.values();
-    for (T &v : want) v = times_plus(alpha, v, v);
+    for (T &v : want) v = add_fused(v, v, alpha);
     axpy(&n, &alpha, x, &unit, y, &unit);
     ASSERT_TRUE(same_bits(y.values(), want));
   }

@@ -2,72 +2,14 @@
 // a(i, j), vectors are contiguous.
 #pragma once
 
-#include <gtest/gtest.h>
-
-#include <functional>
-
 #include "tests/blas/level1/vectors.h"
-#include "tests/support/elements.h"
+#include "tests/support/steps.h"
+#include "tests/support/stored_matrix.h"
 #include "tests/support/sums.h"
 #include "zelk_avx2/level2.h"
 
 namespace zelk::test {
 
-// ---- data ----
-
-// Elements of a matrix anywhere in an array that ends with the last of them; NaN between them.
-template <class T> struct stored_matrix {
-  std::function<int64_t(int64_t, int64_t)> position;
-  std::vector<T> data;
-  T operator()(int64_t i, int64_t j) const { return data[position(i, j)]; }
-  T &operator()(int64_t i, int64_t j) { return data[position(i, j)]; }
-};
-// `holds` names the elements that are stored.
-template <class T, class Position, class Holds>
-stored_matrix<T> make_matrix(int64_t m, int64_t n, Position position, Holds holds, const std::vector<T> &values) {
-  int64_t size = 0;
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i)
-      if (holds(i, j)) size = std::max(size, position(i, j) + 1);
-  stored_matrix<T> a{position, nans<T>(size)};
-  for (int64_t j = 0; j < n; ++j)
-    for (int64_t i = 0; i < m; ++i)
-      if (holds(i, j)) a(i, j) = values[i + j * m];
-  return a;
-}
-
-// A triangle of order n, in full storage with ld > n or packed.
-template <class T> stored_matrix<T> make_triangle(bool upper, bool packed, int64_t n, const std::vector<T> &values) {
-  const auto position = [=](int64_t i, int64_t j) {
-    if (!packed) return i + j * (n + 3);
-    return i + (upper ? j * (j + 1) / 2 : j * (2 * n - j - 1) / 2);
-  };
-  return make_matrix<T>(
-      n, n, position, [=](int64_t i, int64_t j) { return upper ? i <= j : i >= j; }, values);
-}
-
-// Logical elements at their places in a caller's vector, NaN between them; and back.
-template <class T> std::vector<T> spread(const std::vector<T> &logical, int64_t inc) {
-  const int64_t n = logical.size();
-  std::vector<T> all = nans<T>(elements_needed(n, inc));
-  for (int64_t i = 0; i < n; ++i) all[at(i, n, inc)] = logical[i];
-  return all;
-}
-template <class T> std::vector<T> gathered(const guarded<T> &x, int64_t n, int64_t inc) {
-  std::vector<T> logical(n);
-  for (int64_t i = 0; i < n; ++i) logical[i] = x.data()[at(i, n, inc)];
-  return logical;
-}
-
-// ---- arithmetic ----
-
-// sum + a * f, fused: the products with f.re first.
-template <class T> T add_fused(T sum, T a, T f) {
-  if constexpr (is_complex<T>)
-    return {std::fma(-a.im, f.im, std::fma(a.re, f.re, sum.re)), std::fma(a.re, f.im, std::fma(a.im, f.re, sum.im))};
-  else
-    return std::fma(a, f, sum);
-}
 template <class T> T add_scaled(T y, T alpha, T sum) {
   if constexpr (is_complex<T>)
     return sum_of(y, product_of(sum, alpha));

@@ -348,10 +348,10 @@ TYPED_TEST(real_descriptors, leave_a_zero_behind_signals) {
 
 // A kernel that fails ends the computation; so does missing memory, wherever it is missed. Nothing is left behind.
 TEST(real_descriptors_in_trouble, report_it) {
-  const layout_case cases[] = {{{{6, 5, 4, 3}, {1, 6, 30, 120}, {1, 4, 20, 80}}, false},
+  const layout_case cases[] = {{{{6, 40, 4, 3}, {1, 6, 240, 960}, {1, 4, 160, 640}}, false},
                                {{{6, 5, 4, 3}, {2, 12, 60, 240}, {1, 4, 20, 80}}, true},
                                {{{70, 9}, {2, 140}, {1, 36}}, true},
-                               {{{9}, {1}, {2}, 3, 9, 10}, true}};
+                               {{{300}, {1}, {2}, 3, 300, 302}, true}};
   for (const auto &[l, in_place] : cases) {
     for (bool forward : {true, false}) {
       for (int32_t threads : {1, 3}) {
@@ -359,7 +359,7 @@ TEST(real_descriptors_in_trouble, report_it) {
         {
           real_descriptor<double> d(l, forward, in_place ? DFT_IN_PLACE : DFT_OUT_OF_PLACE, DFT_PAIRS, threads);
           ASSERT_EQ(d.status, 0);
-          std::vector<double> x(2000), y(2000);
+          std::vector<double> x(4000), y(4000);
           int64_t failures = 0;
           for (int32_t status = 1; status && failures < 100; ++failures) {
             zelk_core_fail_allocation(failures);

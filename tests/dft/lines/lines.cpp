@@ -116,8 +116,8 @@ TEST(lines, of_a_failing_block_are_not_written) {
   for (int fails_at : {1, 3, 8}) check<double>(8, {2, 16, 2, 1, 5}, {2, 16, 2, 1, 5}, fails_at);
   zelk_core_fail_allocation(0);
   line_buffer buffer;
-  double x[4] = {};
-  EXPECT_EQ(run_lines(buffer, {plain_kernel<double>, nullptr, nullptr}, 1, lines<double>(x, 2, 0, 2)), DFT_NO_MEMORY);
+  double x[400] = {};
+  EXPECT_EQ(run_lines(buffer, {plain_kernel<double>, nullptr, nullptr}, 1, lines<double>(x, 2, 0, 200)), DFT_NO_MEMORY);
 }
 
 // Axes that continue each other, that don't, and one that lies closer than those before it.

@@ -138,6 +138,9 @@ protected:
   static constexpr const dfti_bkd *two[] = {&backends<T>::cmd_2d, nullptr};
   static constexpr const dfti_bkd *three[] = {&backends<T>::cmd_3d, nullptr};
   static constexpr const dfti_bkd *four[] = {&backends<T>::cmd_4d, nullptr};
+  static constexpr const dfti_bkd *square[] = {&backends<T>::cmd_square2, nullptr};
+  static constexpr const dfti_bkd *cube[] = {&backends<T>::cmd_cube3, nullptr};
+  static constexpr const dfti_bkd *eight[] = {&cmd_small_s, nullptr};
   static constexpr const dfti_bkd *split[] = {&cmd_split, &split_many, &backends<T>::split_one, nullptr};
 };
 using precisions = testing::Types<float, double>;
@@ -175,6 +178,40 @@ TYPED_TEST(planes, of_four_dimensions) {
   }
 }
 
+TYPED_TEST(planes, of_short_edges) {
+  using T = TypeParam;
+  for (int64_t n : {2, 3, 7, 8, 15, 16, 32}) {
+    for (int32_t placement : {DFT_IN_PLACE, DFT_OUT_OF_PLACE}) {
+      check<T>(dense({n, n}, placement), this->square);
+      check<T>(dense({n, n, n}, placement), this->cube);
+      check<T>(dense({n, n}, placement, 3, 4), this->square);
+      check<T>(dense({n, n, n}, placement, 3, 4), this->cube);
+    }
+    check<T>({{n, n, n},
+              {1, n + 1, n * n + n + 2},
+              {1, n + 2, n * n + 2 * n},
+              2,
+              2 * n * n * n + 9,
+              3 * n * n * n + 9,
+              DFT_OUT_OF_PLACE,
+              1,
+              1,
+              1,
+              3,
+              4},
+             this->cube);
+  }
+}
+
+TYPED_TEST(planes, with_a_side_of_eight) {
+  using T = TypeParam;
+  if (sizeof(T) == 8) return;
+  for (const indices &lengths : {indices{8, 16}, {24, 8}, {8, 600}}) {
+    check<T>(dense(lengths), this->eight);
+    check<T>(dense(lengths, DFT_OUT_OF_PLACE, 3), this->eight);
+  }
+}
+
 TYPED_TEST(planes, with_split_storage) {
   using T = TypeParam;
   for (int32_t placement : {DFT_IN_PLACE, DFT_OUT_OF_PLACE}) {
@@ -209,6 +246,13 @@ TYPED_TEST(planes, of_other_layouts_are_declined) {
                {this->three, dense({20, 20, 17})},
                {this->three, swapped},
                {this->three, wide},
+               {this->eight, dense({8, 12})},
+               {this->eight, dense({8, 16}, DFT_IN_PLACE, 1, 2)},
+               {this->square, dense({17, 17})},
+               {this->square, dense({8, 9})},
+               {this->square, strided},
+               {this->cube, dense({16, 16, 16}, DFT_IN_PLACE, 2)},
+               {this->cube, dense({8, 8})},
                {this->four, dense({9, 9, 9, 9})},
                {this->four, dense({20, 9, 10})},
                {this->split, dense({20, 20})}};

@@ -138,6 +138,65 @@ TYPED_TEST(r1d, long_ones_have_offsets_scales_and_threads) {
   }
 }
 
+// Side by side, against the core commit. The imaginary parts of X(0) and X(n/2) aren't read, and gaps survive.
+TYPED_TEST(r1d, interleaved_ones_run_in_lanes) {
+  using T = TypeParam;
+  static constexpr const dfti_bkd *batched[] = {&backends<T>::r1d_batched, nullptr}, *alone[] = {&core<T>, nullptr};
+  const int64_t width = 32 / sizeof(T);
+  for (int64_t n : {2, 4, 6, 10, 22, 30, 36, 64, 96, 256, 360, 512}) {
+    for (int32_t threads : {1, 3}) {
+      for (bool forward : {true, false}) {
+        SCOPED_TRACE(testing::Message() << n << " points, " << threads << " threads, forward " << forward);
+        // Rows of 64 points crowd into a part of the caches.
+        const bool crowded = n == 64;
+        const int64_t count = crowded ? 11 * width : 5 * width, in_step = crowded ? 512 : count + 1,
+                      out_step = count + 3, in_unit = forward ? 1 : 2;
+        const int64_t in_size = in_unit * ((forward ? n - 1 : n / 2) * in_step + count + 3);
+        const int64_t out_size = (3 - in_unit) * ((forward ? n / 2 : n - 1) * out_step + count + 2);
+        const std::vector<T> x = rough_numbers<T>(in_size);
+        std::vector<T> results[2];
+        for (bool model : {false, true}) {
+          dfti_node *const node = describe<T>({n, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_OUT_OF_PLACE, count, 1, 1, threads,
+                                               n == 6 ? 1 : 0.5, n == 6 ? 1 : 0.25},
+                                              forward, model ? alone : batched);
+          node->dims.entries[0].input_stride = in_step;
+          node->dims.entries[0].output_stride = out_step;
+          node->input_offset = 3;
+          node->output_offset = 2;
+          ASSERT_EQ(node->methods->prepare_commit(node), 0);
+          guarded<T> input(x, 1), output(rough_numbers<T>(out_size, 2), 1);
+          if (!model && !forward) {
+            for (int64_t k : {int64_t(0), n / 2})
+              for (int64_t t = 0; t < count; ++t)
+                anywhere(input.data())[2 * (3 + k * in_step + t) + 1] = std::numeric_limits<T>::quiet_NaN();
+          }
+          ASSERT_EQ((forward ? node->compute_forward : node->compute_backward)(node, input, output, nullptr, nullptr,
+                                                                               nullptr),
+                    0);
+          results[model] = output.values();
+          node->destroy(node);
+        }
+        for (int64_t i = 0; i < out_size; ++i)
+          ASSERT_NEAR(results[0][i], results[1][i], 16 * std::numeric_limits<T>::epsilon() * std::sqrt(double(n))) << i;
+      }
+    }
+  }
+  const struct {
+    int64_t length, count, distance;
+    int32_t placement;
+  } others[] = {{34, width, 1, DFT_OUT_OF_PLACE},     {400, width, 1, DFT_OUT_OF_PLACE},
+                {514, width, 1, DFT_OUT_OF_PLACE},    {9, width, 1, DFT_OUT_OF_PLACE},
+                {16, width / 2, 1, DFT_OUT_OF_PLACE}, {16, width, 2, DFT_OUT_OF_PLACE},
+                {16, width, 1, DFT_IN_PLACE}};
+  for (const auto &c : others) {
+    dfti_node *const node = describe<T>(
+        {c.length, DFT_PAIRS, DFT_FORMAT_UNSET, c.placement, c.count, c.distance, c.distance}, true, batched);
+    node->dims.entries[0].input_stride = node->dims.entries[0].output_stride = 100;
+    EXPECT_EQ(node->methods->prepare_commit(node), DFT_INVALID) << &c - others;
+    node->destroy(node);
+  }
+}
+
 TYPED_TEST(r1d, spectra_without_a_format_are_refused) {
   for (int64_t n : {100, 10000}) {
     dfti_node *const node = describe<TypeParam>({n, DFT_PACKED}, true, nullptr);

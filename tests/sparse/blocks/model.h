@@ -4,7 +4,7 @@
 #include "rounding/orders.h"
 #include "sparse/kernels.h"
 #include "tests/sparse/matrices.h"
-#include "tests/sparse/mv/model.h"
+#include "tests/support/steps.h"
 #include "tests/support/sums.h"
 
 namespace zelk::test::ZELK_WIDTH {

@@ -99,6 +99,7 @@ TEST(sparse_layouts, multiply_like_the_matrix) {
             if (j == stored.cols) continue;
             changed(i, j) = number<T>(7, -i);
             sparse_api<T>::set_value(matrix.handle, i + matrix.how.base, j + matrix.how.base, changed(i, j));
+            if (i < 9) expect_products(*matrix.handle, changed, operation, r.with_dot); // a single one, or many
           }
           expect_products(*matrix.handle, changed, operation, r.with_dot);
         }

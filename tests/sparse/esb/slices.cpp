@@ -1,6 +1,7 @@
 // Products with matrices in slices, to the last bit.
 #include "sparse/kernels.h"
 #include "tests/sparse/matrices.h"
+#include "tests/support/steps.h"
 
 namespace zelk::test::ZELK_WIDTH {
 
@@ -37,10 +38,8 @@ template <class T> T add_entry(const slice_call<T> &call, bool grouped, T sum, T
     if (call.fixed) return add_half_fused(sum, a, x);
     if (!grouped && sizeof(T) == 16)
       return {std::fma(a.re, x.re, sum.re) - x.im * a.im, std::fma(a.im, x.re, x.im * a.re) + sum.im};
-    return {std::fma(-a.im, x.im, std::fma(x.re, a.re, sum.re)), std::fma(x.im, a.re, std::fma(x.re, a.im, sum.im))};
-  } else {
-    return std::fma(a, x, sum);
   }
+  return add_fused(sum, a, x);
 }
 
 template <class T> T new_element(const slice_call<T> &call, T sum, T y) {
@@ -57,22 +56,6 @@ template <class T> T new_element(const slice_call<T> &call, T sum, T y) {
   }
 }
 
-// The partial sums of a dot product, the later half onto the earlier one.
-template <class T> T meet(std::vector<T> sums, bool neighbours) {
-  for (size_t n = sums.size(); n > 1; n /= 2) {
-    if (neighbours && n == 4) return (sums[0] = sum_of(sum_of(sums[0], sums[1]), sum_of(sums[2], sums[3])));
-    for (size_t i = 0; i < n / 2; ++i) sums[i] = sum_of(sums[i], sums[i + n / 2]);
-  }
-  return sums[0];
-}
-
-template <class T> T add_rounded(T total, T x, T y) {
-  if constexpr (is_complex<T>)
-    return {(total.re + y.re * x.re) - y.im * x.im, (total.im + y.im * x.re) + y.re * x.im};
-  else
-    return total + x * y;
-}
-
 // A generic kernel's dot product over one slice: groups of rows in partial sums, the other rows one by one.
 template <class T> T add_slice(const slice_call<T> &call, T total, const T *x, const T *y, index_t rows) {
   const bool fused = !is_complex<T> && same_bits(call.beta, T{});
@@ -81,14 +64,14 @@ template <class T> T add_slice(const slice_call<T> &call, T total, const T *x, c
   if (grouped > 0) {
     std::vector<T> sums(group);
     for (index_t i = 0; i < grouped; ++i)
-      sums[i % group] = fused ? add_half_fused(sums[i % group], y[i], x[i]) : add_rounded(sums[i % group], x[i], y[i]);
+      sums[i % group] = fused ? add_half_fused(sums[i % group], y[i], x[i]) : add_rounded(sums[i % group], y[i], x[i]);
     if (fused && sizeof(T) == 4) { // the four quarters meet in pairs
       for (index_t i = 0; i < 4; ++i) sums[i] = sum_of(sum_of(sums[i], sums[4 + i]), sum_of(sums[8 + i], sums[12 + i]));
       sums.resize(4);
     }
-    total = sum_of(total, meet(sums, false));
+    total = sum_of(total, meet(sums));
   }
-  for (index_t i = grouped; i < rows; ++i) total = add_rounded(total, x[i], y[i]);
+  for (index_t i = grouped; i < rows; ++i) total = add_rounded(total, y[i], x[i]);
   return total;
 }
 
@@ -110,7 +93,8 @@ template <class T> T model(const sliced_matrix<T> &m, const slice_call<T> &call,
     if (call.with_dot && !call.fixed) total = add_slice(call, total, x_rows, y, rows);
     y += height;
   }
-  return call.fixed ? meet(lanes, sizeof(T) == 4) : total;
+  if (!call.fixed) return total;
+  return sizeof(T) == 4 ? meet_as_neighbours(lanes) : meet(lanes);
 }
 
 template <class T> void run(const sliced_matrix<T> &m, const slice_call<T> &call, const T *x, T *y, T *dot) {

@@ -1,9 +1,9 @@
 // The default kernels to the last bit: which products are fused, and in which order a line adds up.
-#include "sparse/mv/cases.h"
-#include "sparse/kernels.h"
 #include "rounding/products.h"
+#include "sparse/kernels.h"
+#include "sparse/mv/cases.h"
 #include "tests/sparse/matrices.h"
-#include "tests/sparse/mv/model.h"
+#include "tests/support/steps.h"
 
 namespace zelk::test::ZELK_WIDTH {
 

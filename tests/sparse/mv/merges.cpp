@@ -1,9 +1,9 @@
 // The merges of partial vectors: their orders, their ranges, and what they don't read.
 #include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "tests/sparse/mv/model.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/steps.h"
 
 #include <gtest/gtest.h>
 

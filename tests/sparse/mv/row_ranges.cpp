@@ -1,9 +1,9 @@
 // The kernels for ranges of rows that lie back to back, to the last bit.
 #include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "tests/sparse/mv/model.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/steps.h"
 
 #include <gtest/gtest.h>
 

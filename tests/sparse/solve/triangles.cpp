@@ -180,6 +180,48 @@ TEST(sparse_triangles, are_prepared_by_optimize) {
   EXPECT_LT(prepared, 40);
 }
 
+// After one new value or several, prepared solves are those of a matrix that had them from the start.
+TEST(sparse_triangles, follow_single_new_values) {
+  constexpr index_t n = 200;
+  const double one = 1;
+  for (const bool by_level : {false, true}) {
+    for (const int32_t fill : {sparse_lower, sparse_upper}) {
+      auto a = sparse_numbers<double>(n, n, 4);
+      for (index_t i = 0; i < n; ++i) {
+        for (index_t j = 0; j < n && by_level; ++j) a(i, j) = i / 2 == j / 2; // pairs of rows
+        a(i, i) = 3;
+      }
+      const sparse_descr descr = {sparse_triangular, fill, sparse_non_unit};
+      const auto solution = [&](const stored_matrix<double> &matrix) {
+        const std::vector<double> x = whole_numbers<double>(n, 2);
+        std::vector<double> y(n);
+        EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, matrix.handle, descr, x.data(), y.data()), sparse_success);
+        return y;
+      };
+      const auto prepare = [&](const stored_matrix<double> &matrix) {
+        ZELK_SPARSE(set_sv_hint)(matrix.handle, sparse_as_is, descr, 100);
+        ASSERT_EQ(ZELK_SPARSE(optimize)(matrix.handle), sparse_success);
+        const sparse_solve_data *const solve = matrix.handle->data->opt->solve;
+        ASSERT_TRUE(solve);
+        EXPECT_EQ((fill == sparse_lower ? solve->lower : solve->upper).order != nullptr, by_level);
+      };
+      const stored_matrix<double> matrix(a);
+      prepare(matrix);
+      for (index_t i = 0, changes = 0; i < n; ++i) {
+        for (index_t j = 0; j < n; ++j) {
+          if (a(i, j) == 0 || (i + j) % 7) continue;
+          a(i, j) = i == j ? 5 : 7;
+          ZELK_SPARSE(d_set_value)(matrix.handle, i, j, a(i, j));
+          if (++changes % 10 > 5) continue;
+          const stored_matrix<double> fresh(a);
+          prepare(fresh);
+          ASSERT_TRUE(same_bits(solution(matrix), solution(fresh))) << i << " " << j << by_level;
+        }
+      }
+    }
+  }
+}
+
 // Prepared solves multiply by reciprocals. Those of the smallest numbers are infinite, and those of large complex ones
 // pass through their squares.
 TEST(sparse_triangles, solve_with_extreme_diagonals) {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "tests/spblas/three_arrays.h"
-#include "tests/support/elements.h"
+#include "tests/support/steps.h"
 
 namespace zelk::ZELK_WIDTH::test {
 
@@ -19,10 +19,8 @@ template <class T> T add(rounds how, T a, T b, T sum) {
   if constexpr (!is_complex<T>) {
     return how == rounds::product ? sum + a * b : std::fma(a, b, sum);
   } else {
-    if (how == rounds::fused)
-      return {std::fma(-a.im, b.im, std::fma(a.re, b.re, sum.re)), std::fma(a.re, b.im, std::fma(a.im, b.re, sum.im))};
-    if (how == rounds::second_part)
-      return {std::fma(a.re, b.re, sum.re) - a.im * b.im, std::fma(a.im, b.re, sum.im) + a.re * b.im};
+    if (how == rounds::fused) return add_fused(sum, a, b);
+    if (how == rounds::second_part) return add_half_fused(sum, b, a);
     if (how == rounds::first_part)
       return {std::fma(-a.im, b.im, sum.re + a.re * b.re), std::fma(a.re, b.im, sum.im + a.im * b.re)};
     const T p = half_fused_product(a, b);

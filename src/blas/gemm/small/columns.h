@@ -111,21 +111,21 @@ void add_columns(int64_t m, int64_t count, const T *a, int64_t lda, const column
 
 // ---- dot products of complex columns ----
 
-enum class conjugated { neither, left, right, both };
+enum class conjugated_side { neither, left, right, both };
 
 // Adds a * b, where one, both or neither is conjugated, in the way of difference_step.
-template <conjugated which, bool rounded = true, class V>
+template <conjugated_side which, bool rounded = true, class V>
 ZELK_INLINE void add_term(split<V> &sum, split<V> a, split<V> b) {
-  if constexpr (which == conjugated::right)
+  if constexpr (which == conjugated_side::right)
     sum = difference_step<true>::add<split<V>, rounded>(sum, b, a);
-  else if constexpr (which == conjugated::both)
+  else if constexpr (which == conjugated_side::both)
     sum = {sum.re + fma(a.re, b.re, -(a.im * b.im)), sum.im - fma(a.im, b.re, a.re * b.im)};
   else
-    sum = difference_step<which == conjugated::left>::template add<split<V>, rounded>(sum, a, b);
+    sum = difference_step<which == conjugated_side::left>::template add<split<V>, rounded>(sum, a, b);
 }
 
 // The sum of k terms of two complex columns, behind a start value if there is one. The order tells which are rounded.
-template <conjugated which, row_sum order, class T, class... Start>
+template <conjugated_side which, row_sum order, class T, class... Start>
 T complex_dot(int64_t k, const T *a, const T *b, int64_t step, Start... start) {
   using R = real_of<T>;
   const auto terms = one_at_a_time<split<R>>([=](split<R> &sum, int64_t l, bool rounds) {

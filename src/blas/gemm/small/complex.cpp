@@ -159,7 +159,7 @@ static void store_dot(const small_product<T> &x, int64_t i, int64_t j, split<R> 
 }
 
 // Some rows of column j. The lanes of V take the terms in turn.
-template <conjugated which, class V, int rows, class T>
+template <conjugated_side which, class V, int rows, class T>
 static void dots(const small_product<T> &x, int64_t i, int64_t j) {
   using R = real_of<T>;
   constexpr int w = lanes<V>;
@@ -182,7 +182,7 @@ static void dots(const small_product<T> &x, int64_t i, int64_t j) {
   }
 }
 
-template <conjugated which, class V, class T> static void dot_products(const small_product<T> &x) {
+template <conjugated_side which, class V, class T> static void dot_products(const small_product<T> &x) {
   for (int64_t j = 0; j < x.n; ++j) for_strips<4>(x.m, [&](int64_t i, auto rows) { dots<which, V, rows>(x, i, j); });
 }
 
@@ -196,11 +196,12 @@ template <class T> void gemm_small(gemm_operation op_a, gemm_operation op_b, int
   if (op_a == gemm_operation::plain)
     update<4>(x, b_conjugated);
   else if (b_conjugated)
-    a_conjugated ? dot_products<conjugated::both, reg<R>>(x) : update<8>(x, true);
+    a_conjugated ? dot_products<conjugated_side::both, reg<R>>(x) : update<8>(x, true);
   else if (b_plain)
-    a_conjugated ? dot_products<conjugated::left, reg<R>>(x) : dot_products<conjugated::neither, reg<R>>(x);
+    a_conjugated ? dot_products<conjugated_side::left, reg<R>>(x) : dot_products<conjugated_side::neither, reg<R>>(x);
   else // four lanes in both precisions
-    a_conjugated ? dot_products<conjugated::left, reg<R, 4>>(x) : dot_products<conjugated::neither, reg<R, 4>>(x);
+    a_conjugated ? dot_products<conjugated_side::left, reg<R, 4>>(x)
+                 : dot_products<conjugated_side::neither, reg<R, 4>>(x);
 }
 
 #define GEMM_SMALL(T)                                                                                                  \

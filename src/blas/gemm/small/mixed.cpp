@@ -165,12 +165,12 @@ static void dots_with_rows(const mixed_product<T> &x, int64_t i, int64_t first, 
     const terms_of_columns<T, columns> terms{x.a + i * x.lda, x.b + j, x.ldb};
     T sums[columns];
     store(sums, sum_row<order>(0, x.k, terms));
-    for (int q = 0; q < columns; ++q) put_sum<false>(x.alpha, sums[q], x.beta, x.result(i, j + q));
+    for (int q = 0; q < columns; ++q) put_sum<scaling_order::s_alpha_y>(x.alpha, sums[q], x.beta, x.result(i, j + q));
   });
 }
 
 template <class T> static void dots_with_rows(const mixed_product<T> &x) {
-  constexpr bool single = sizeof(T) == 8;
+  constexpr bool single = is_single<T>;
   constexpr row_sum in_blocks = single ? by_8 : by_4, in_eights = single ? rounded_one_by_one : one_by_one;
   const bool clears = is_zero(x.beta);
   const int64_t whole = clears ? x.n / 2 * 2 : x.n / 8 * 8;

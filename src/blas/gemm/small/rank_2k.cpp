@@ -83,7 +83,7 @@ template <class T> static void rank_2k_dots(bool hermitian, const small_triangle
         const T sum = alpha * (real_dot(x.k, own_a, b, in_block, stores) + real_dot(x.k, own_b, a, in_block, stores));
         store(c, stores ? sum : fma(beta, old, sum));
       } else {
-        const auto both = [&]<conjugated which>() {
+        const auto both = [&]<conjugated_side which>() {
           using R = real_of<T>;
           const auto dot = [&](const T *p, const T *q) {
             return in_block ? complex_dot<which, half_rounded_by_lanes<R>>(x.k, p, q, 1)
@@ -92,11 +92,11 @@ template <class T> static void rank_2k_dots(bool hermitian, const small_triangle
           return std::pair{dot(own_a, b), dot(own_b, a)};
         };
         if (!hermitian) {
-          const auto [first, second] = both.template operator()<conjugated::neither>();
+          const auto [first, second] = both.template operator()<conjugated_side::neither>();
           store(c, with_beta(alpha, first, second, beta, old));
           continue;
         }
-        const auto [first, second] = both.template operator()<conjugated::left>();
+        const auto [first, second] = both.template operator()<conjugated_side::left>();
         const T p = times(alpha, first),
                 q = {fma(second.im, alpha.im, second.re * alpha.re), fma(alpha.re, second.im, -(second.re * alpha.im))};
         T sum = plus(q, p);

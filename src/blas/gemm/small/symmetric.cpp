@@ -1,5 +1,6 @@
 // Small products with a symmetric or Hermitian matrix.
 #include "blas/gemm/small/columns.h"
+#include "rounding/scaling.h"
 
 namespace zelk {
 
@@ -14,14 +15,6 @@ template <class T> static T diagonal_of(const small_symmetric<T> &x, int64_t i) 
 
 // ---- S on the right: a column of C takes multiples of all columns of B ----
 
-template <class T> static T begin_element(T factor, T b, T beta, T c) {
-  if constexpr (is_complex<T>)
-    return {fma(b.re, factor.re, fma(beta.re, c.re, fma(-b.im, factor.im, -(beta.im * c.im)))),
-            fma(factor.re, b.im, fma(factor.im, b.re, fma(beta.re, c.im, beta.im * c.re)))};
-  else
-    return fma(factor, b, beta * c);
-}
-
 template <class T> static void column_from_right(const small_symmetric<T> &x, int64_t j) {
   T *c = x.c + j * x.ldc;
   const T *b = x.b + j * x.ldb, diagonal = diagonal_of(x, j);
@@ -30,11 +23,9 @@ template <class T> static void column_from_right(const small_symmetric<T> &x, in
     factor = x.hermitian ? T{x.alpha.re * diagonal.re, x.alpha.im * diagonal.re} : times(x.alpha, diagonal);
   else
     factor = x.alpha * diagonal;
-  if (is_zero(x.beta)) {
-    for (int64_t i = 0; i < x.m; ++i) store(c + i, times(factor, load<T>(b + i)));
-  } else {
-    for (int64_t i = 0; i < x.m; ++i) store(c + i, begin_element(factor, load<T>(b + i), x.beta, load<T>(c + i)));
-  }
+  each_register<T>(0, x.m, [=, beta = x.beta]<class V>(V, int64_t i) {
+    put_sum<scaling_order::y_alpha_s>(factor, load<V>(b + i), beta, c + i);
+  });
   // Column j of S lies in column j of A on the stored side of the diagonal, and in row j on the other.
   const auto add = [&](int64_t from, int64_t count, bool stored) {
     const T *elements = stored ? x.a + from + j * x.lda : x.a + j + from * x.lda;
@@ -61,11 +52,12 @@ static T mirrored_sum(const small_symmetric<T> &x, int64_t count, const T *a, co
   if constexpr (is_complex<T>) {
     // A group of two rounds like a single column.
     const bool fuses = place.in_group && (x.hermitian || x.upper || is_zero(x.beta));
-    const auto sum = [&]<conjugated which>() {
+    const auto sum = [&]<conjugated_side which>() {
       return fuses ? complex_dot<which, by_lanes<R>>(count, a, b, 1)
                    : complex_dot<which, rounded_by_lanes<R>>(count, a, b, 1);
     };
-    return x.hermitian ? sum.template operator()<conjugated::left>() : sum.template operator()<conjugated::neither>();
+    return x.hermitian ? sum.template operator()<conjugated_side::left>()
+                       : sum.template operator()<conjugated_side::neither>();
   } else {
     const auto terms = products_of(in_a_row<T>{a}, in_a_row<T>{b});
     return place.in_group ? sum_row<by_lanes<R>>(0, count, terms) : sum_row<by_quarters<R>>(0, count, terms);

@@ -34,11 +34,11 @@ static T real_dot(int64_t k, const T *a, const T *b, int64_t step, bool b_plain,
 
 // Rows in blocks fuse what single rows round. Those take a register of terms a step, or four if B is transposed and A
 // or B isn't conjugated.
-template <conjugated which, class T>
+template <conjugated_side which, class T>
 static T one_dot(int64_t k, const T *a, const T *b, int64_t step, bool b_plain, bool in_block) {
   using R = real_of<T>;
   if (in_block) return complex_dot<which, half_rounded_by_lanes<R>>(k, a, b, step);
-  if (b_plain || which == conjugated::both) return complex_dot<which, rounded_by_lanes<R>>(k, a, b, step);
+  if (b_plain || which == conjugated_side::both) return complex_dot<which, rounded_by_lanes<R>>(k, a, b, step);
   return complex_dot<which, rounded_by_4>(k, a, b, step);
 }
 
@@ -48,10 +48,10 @@ template <class T> static void dot_products(gemm_operation op_a, gemm_operation 
   const auto dot = [&](const T *a, const T *b, bool in_block) {
     if constexpr (is_complex<T>) {
       const bool left = op_a == gemm_operation::conjugated, right = op_b == gemm_operation::conjugated;
-      if (left && right) return one_dot<conjugated::both>(x.k, a, b, step, b_plain, in_block);
-      if (left) return one_dot<conjugated::left>(x.k, a, b, step, b_plain, in_block);
-      if (right) return one_dot<conjugated::right>(x.k, a, b, step, b_plain, in_block);
-      return one_dot<conjugated::neither>(x.k, a, b, step, b_plain, in_block);
+      if (left && right) return one_dot<conjugated_side::both>(x.k, a, b, step, b_plain, in_block);
+      if (left) return one_dot<conjugated_side::left>(x.k, a, b, step, b_plain, in_block);
+      if (right) return one_dot<conjugated_side::right>(x.k, a, b, step, b_plain, in_block);
+      return one_dot<conjugated_side::neither>(x.k, a, b, step, b_plain, in_block);
     } else {
       return real_dot(x.k, a, b, step, b_plain, in_block, stores);
     }
@@ -124,7 +124,7 @@ template <class T> static void hermitian_dots(const small_triangle<T> &x) {
     const int64_t first = x.upper ? 0 : j + 1, rows = x.rows(j) - 1;
     for (int64_t i = 0; i < rows; ++i) {
       T *c = x.c + first + i + j * x.ldc;
-      const T sum = one_dot<conjugated::left>(x.k, x.a + (first + i) * x.lda, b, 1, true, i < rows / 8 * 8);
+      const T sum = one_dot<conjugated_side::left>(x.k, x.a + (first + i) * x.lda, b, 1, true, i < rows / 8 * 8);
       const T old = beta == 0 ? T{} : load<T>(c);
       store(c, T{scaled(sum.re, old.re), scaled(sum.im, old.im)});
     }

@@ -32,9 +32,9 @@ static T add_dot(const triangular_call<T> &x, T start, int64_t count, const T *a
     const int64_t unit = x.unit ? 8 : 4;
     const bool fuses = x.op == gemm_operation::transposed && !x.upper && column < x.n / unit * unit;
     if (x.op == gemm_operation::conjugated)
-      return complex_dot<conjugated::left, rounded_by_lanes<R>>(count, a, b, 1, start);
-    return fuses ? complex_dot<conjugated::neither, by_lanes<R>>(count, a, b, 1, start)
-                 : complex_dot<conjugated::neither, rounded_by_lanes<R>>(count, a, b, 1, start);
+      return complex_dot<conjugated_side::left, rounded_by_lanes<R>>(count, a, b, 1, start);
+    return fuses ? complex_dot<conjugated_side::neither, by_lanes<R>>(count, a, b, 1, start)
+                 : complex_dot<conjugated_side::neither, rounded_by_lanes<R>>(count, a, b, 1, start);
   } else {
     const auto terms = products_of(in_a_row<T>{a}, in_a_row<T>{b});
     const bool in_group = !x.upper && column < x.n / 8 * 8;

@@ -4,40 +4,15 @@
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
-#include "simd/split.h"
+#include "simd/lanes.h"
 
 namespace zelk {
 
 // ---- runs of a column ----
 
-// Some elements: a register of real ones, or two with the parts of complex ones.
-template <class V, class T> static ZELK_INLINE auto read(const T *p) {
-  if constexpr (is_complex<T>)
-    return load_split<V>(p);
-  else
-    return load<V>(p);
-}
-template <class V> static ZELK_INLINE void write(void *p, V v) { store(p, v); }
-template <class V> static ZELK_INLINE void write(void *p, split<V> v) { store_split(p, v); }
-template <class V, class T> static ZELK_INLINE auto spread(T x) {
-  if constexpr (is_complex<T>)
-    return split<V>{broadcast<V>(x.re), broadcast<V>(x.im)};
-  else
-    return broadcast<V>(x);
-}
-
-// Calls body(V{}, i) for whole registers, then for four elements, then for single ones.
+// Calls body(N{}, i) for whole registers of elements, then for four of them, then for single ones.
 template <class T, class Body> static ZELK_INLINE void for_runs(int64_t count, const Body &body) {
-  using V = reg<real_of<T>>;
-  int64_t i = 0;
-  for (; count - i >= lanes<V>; i += lanes<V>) body(V{}, i);
-  if constexpr (lanes<V> == 8) {
-    if (count - i >= 4) {
-      body(reg<real_of<T>, 4>{}, i);
-      i += 4;
-    }
-  }
-  for (; i < count; ++i) body(real_of<T>{}, i);
+  in_lanes<T, 4>(0, count, body);
 }
 
 // t - x·v.
@@ -57,18 +32,11 @@ template <class T> static ZELK_INLINE T subtract_last(T t, T x, T v, last_elemen
 
 // to -= factor * from.
 template <class T> static void subtract_multiple(int64_t count, T factor, const T *from, T *to) {
-  for_runs<T>(count, [&]<class V>(V, int64_t i) {
-    write(to + i, subtract(read<V>(to + i), spread<V>(factor), read<V>(from + i)));
+  for_runs<T>(count, [&]<class N>(N, int64_t i) {
+    store_lanes(to + i, subtract(load_lanes<N>(to + i), spread<N>(factor), load_lanes<N>(from + i)));
   });
 }
 
-// An element, or a register for each part, times alpha.
-template <class E> static ZELK_INLINE E scaled_by(E alpha, E x) {
-  if constexpr (element_type<E>)
-    return times(alpha, x);
-  else
-    return alpha * x;
-}
 template <class T> static void apply_alpha(const triangular_call<T> &x, int64_t column) {
   if (!equals(x.alpha, 1)) scale_run(x.m, x.alpha, x.b + column * x.ldb);
 }
@@ -81,7 +49,7 @@ template <class V, class T> static ZELK_INLINE split<V> divided(split<V> t, T d)
     const auto low = divided(split{low_half(t.re), low_half(t.im)}, d);
     const auto high = divided(split{high_half(t.re), high_half(t.im)}, d);
     return {join(low.re, high.re), join(low.im, high.im)};
-  } else if constexpr (sizeof(T) == 8 && lanes<V> == 4) {
+  } else if constexpr (is_single<T> && lanes<V> == 4) {
     using D = reg<double>;
     const D x = convert<D>(t.re), y = convert<D>(t.im), norm = broadcast<D>(by.norm);
     const D re = broadcast<D>(by.re), im = broadcast<D>(by.im);
@@ -99,7 +67,7 @@ template <class V, class T> static ZELK_INLINE split<V> divided(split<V> t, T d)
   }
 }
 template <class T> static void divide_run(int64_t count, T d, T *x) {
-  for_runs<T>(count, [&]<class V>(V, int64_t i) { write(x + i, divided(read<V>(x + i), d)); });
+  for_runs<T>(count, [&]<class N>(N, int64_t i) { store_lanes(x + i, divided(load_lanes<N>(x + i), d)); });
 }
 
 // ---- from the left ----
@@ -112,19 +80,19 @@ template <class T> constexpr bool goes_side_by_side = sizeof(T) < 16;
 // Calls solve(t), with a register for each row, for columns [from, to).
 template <class T, class Solve>
 static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_t to, const Solve &solve) {
-  using V = reg<real_of<T>>;
-  constexpr int w = lanes<V>;
+  using N = reg<lane_number<T>, full_lanes<real_of<T>>>;
+  constexpr int w = lanes<N>;
   T rows[short_column][w];
-  decltype(read<V>(rows[0])) t[short_column];
+  N t[short_column];
   for (; from < to; from += w) {
     const int64_t count = std::min<int64_t>(w, to - from);
     for (int q = 0; q < w; ++q) { // the last column fills the lanes behind it
       const T *column = x.b + (from + std::min<int64_t>(q, count - 1)) * x.ldb;
       for (int64_t i = 0; i < x.m; ++i) rows[i][q] = load<T>(column + i);
     }
-    for (int64_t i = 0; i < x.m; ++i) t[i] = read<V>(rows[i]);
+    for (int64_t i = 0; i < x.m; ++i) t[i] = load_lanes<N>(rows[i]);
     solve(t);
-    for (int64_t i = 0; i < x.m; ++i) write(rows[i], t[i]);
+    for (int64_t i = 0; i < x.m; ++i) store_lanes(rows[i], t[i]);
     for (int q = 0; q < count; ++q)
       for (int64_t i = 0; i < x.m; ++i) store(x.b + i + (from + q) * x.ldb, rows[i][q]);
   }
@@ -132,18 +100,17 @@ static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_
 
 // op(A) = A: a solved element takes its column of A out of the others.
 template <class T> static void solve_by_columns(const triangular_call<T> &x) {
-  using V = reg<real_of<T>>;
   const bool forward = x.solves_forward();
   if constexpr (goes_side_by_side<T>) {
     if (x.m <= short_column && x.n > 1)
-      return solve_side_by_side(x, 0, x.n, [&](auto *t) {
+      return solve_side_by_side(x, 0, x.n, [&]<class N>(N *t) {
         if (!equals(x.alpha, 1))
-          for (int64_t i = 0; i < x.m; ++i) t[i] = scaled_by(spread<V>(x.alpha), t[i]);
+          for (int64_t i = 0; i < x.m; ++i) t[i] = scaled_entry(x.alpha, t[i]);
         for (int64_t step = 0; step < x.m; ++step) {
           const int64_t k = forward ? step : x.m - 1 - step, first = forward ? k + 1 : 0;
           if (!x.unit) t[k] = divided(t[k], x.value(k, k));
           for (int64_t i = first; i < first + x.m - 1 - step; ++i)
-            t[i] = subtract(t[i], t[k], spread<V>(x.value(i, k)));
+            t[i] = subtract(t[i], t[k], spread<N>(x.value(i, k)));
         }
       });
   }
@@ -161,29 +128,23 @@ template <class T> static void solve_by_columns(const triangular_call<T> &x) {
 
 namespace {
 
-// -crossed(b, a). Negated afterwards, a part that is 0 could have the other sign.
-template <class T, class V> ZELK_INLINE V less_crossed(V b, V a) {
-  if constexpr (element_type<V>)
-    return {fma(b.im, a.im, -(b.re * a.re)), fma(-b.re, a.im, -(b.im * a.re))};
-  else
-    return fma(negate_imaginary(swap_pairs(b)), imaginary_parts(a), -(b * real_parts(a)));
-}
-
 // Subtracts op(a)·b.
 template <bool conjugates> struct solving_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V b) {
     if constexpr (!is_complex<T>) {
-      return rounded ? sum - a * b : fma(-a, b, sum);
-    } else if constexpr (element_type<V>) {
-      if (!rounded) return plus(sum, conjugates ? times(b, V{-a.re, a.im}) : less_crossed<T>(b, a));
-      const V product = rounded_product(conjugates ? zelk::conjugate(a) : a, b);
-      return {sum.re - product.re, sum.im - product.im};
-    } else if constexpr (sizeof(V) == 8) {
+      return subtracted<plain_step>::add<T, rounded>(sum, a, b);
+    } else if constexpr (sizeof(V) == 8 && register_type<V>) {
       return narrow(add<T, rounded>(widen(sum), widen(a), widen(b)));
     } else {
-      if (!rounded) return sum + (conjugates ? times<T>(b, negate_real(a)) : less_crossed<T>(b, a));
-      const V factor = conjugates ? zelk::conjugate<T>(a) : a;
-      return sum - add_alternating(real_parts(factor) * b, imaginary_parts(factor) * swap_pairs(b));
+      if constexpr (conjugates && element_type<V>) a = zelk::conjugate(a);
+      if constexpr (conjugates && register_type<V>) a = zelk::conjugate<T>(a);
+      if constexpr (!rounded)
+        return conjugates ? subtracted<whole_product_step>::add<T, false>(sum, a, b)
+                          : taken_whole_step::add<T, false>(sum, b, a);
+      else if constexpr (register_type<V>)
+        return sum - add_alternating(real_parts(a) * b, imaginary_parts(a) * swap_pairs(b));
+      else
+        return plus(sum, negated(rounded_product(a, b)));
     }
   }
 };
@@ -195,25 +156,21 @@ template <class T, row_sum order, bool conjugates>
 static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to) {
   const bool forward = x.solves_forward();
   // Single complex rows of a stored diagonal round all products, but for the first one of an upper conjugate.
-  const auto started = [&](auto alpha, auto old, int64_t i) {
-    if constexpr (is_complex<T>) {
-      if (!x.unit && !(conjugates && forward && i == 0)) return rounded_product(old, alpha);
-    }
-    return scaled_by(alpha, old);
+  const auto started = [&](auto old, int64_t i) {
+    return scaled_entry(x.alpha, old, x.unit || (conjugates && forward && i == 0));
   };
   if constexpr (goes_side_by_side<T>) {
-    using V = reg<real_of<T>>;
     if (x.m <= short_column && to - from > 1)
-      return solve_side_by_side(x, from, to, [&]<class Lanes>(Lanes *t) {
+      return solve_side_by_side(x, from, to, [&]<class N>(N *t) {
         for (int64_t step = 0; step < x.m; ++step) {
           const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
           if (first < 0 || first + step > short_column) __builtin_unreachable(); // long steps of the order never run
-          const auto terms = one_at_a_time<Lanes>([&](Lanes &sum, int64_t k, bool rounded) {
-            const Lanes a = spread<V>(load<T>(x.a + k + i * x.lda));
+          const auto terms = one_at_a_time<N>([&](N &sum, int64_t k, bool rounded) {
+            const N a = spread<N>(load<T>(x.a + k + i * x.lda));
             using Step = solving_step<conjugates>;
             sum = rounded ? Step::template add<T, true>(sum, a, t[k]) : Step::template add<T, false>(sum, a, t[k]);
           });
-          t[i] = sum_row<order>(first, first + step, terms, started(spread<V>(x.alpha), t[i], i));
+          t[i] = sum_row<order>(first, first + step, terms, started(t[i], i));
           if (!x.unit) t[i] = divided(t[i], x.value(i, i));
         }
       });
@@ -223,7 +180,7 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
     for (int64_t step = 0; step < x.m; ++step) {
       const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
       const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
-      const T start = started(x.alpha, load<T>(b + i), i);
+      const T start = started(load<T>(b + i), i);
       store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
       if (!x.unit) divide_run(1, x.value(i, i), b + i);
     }
@@ -237,7 +194,7 @@ template <class T> static void solve_by_dots(const triangular_call<T> &x) {
     solve_by_dots<T, single ? by_8 : by_4, false>(x, 0, grouped);
     solve_by_dots<T, single ? quarters_32_4 : quarters_16_4, false>(x, grouped, x.n);
   } else {
-    constexpr row_sum fused = sizeof(T) == 8 ? by_8 : by_4;
+    constexpr row_sum fused = is_single<T> ? by_8 : by_4;
     constexpr row_sum rounded = {{fused.stages[0]}, rounded_rest};
     if (x.op == gemm_operation::conjugated)
       (x.unit ? solve_by_dots<T, fused, true> : solve_by_dots<T, rounded, true>)(x, 0, x.n);
@@ -278,25 +235,26 @@ requires is_complex<T>
 static void subtract_eight(int64_t m, const T *factors, const T *from, int64_t ld, T *to) {
   T a[8];
   for (int c = 0; c < 8; ++c) a[c] = load<T>(factors + c);
-  for_runs<T>(m, [&]<class V>(V, int64_t i) {
+  for_runs<T>(m, [&]<class N>(N, int64_t i) {
+    using V = real_of<N>;
     const auto re = [&](int c) { return broadcast<V>(a[c].re); };
     const auto im = [&](int c) { return broadcast<V>(a[c].im); };
-    const split<V> old = load_split<V>(to + i), b0 = load_split<V>(from + i), b1 = load_split<V>(from + i + ld);
+    const N old = load_lanes<N>(to + i), b0 = load_lanes<N>(from + i), b1 = load_lanes<N>(from + i + ld);
     V straight = fma(re(0), b0.re, re(1) * b1.re), turned = fma(im(0), b0.im, old.re);
     V cross = fma(b0.im, re(0), im(0) * b0.re);
     cross = fma(b1.im, re(1), fma(im(1), b1.re, cross));
     turned = fma(im(1), b1.im, turned);
 #pragma GCC unroll 8
     for (int c = 2; c < 7; ++c) {
-      const split<V> b = load_split<V>(from + i + c * ld);
+      const N b = load_lanes<N>(from + i + c * ld);
       straight = fma(re(c), b.re, straight);
       turned = fma(im(c), b.im, turned);
       cross = fma(b.im, re(c), fma(im(c), b.re, cross));
     }
-    const split<V> b7 = load_split<V>(from + i + 7 * ld);
+    const N b7 = load_lanes<N>(from + i + 7 * ld);
     cross = fma(im(7), b7.re, cross);
-    store_split(to + i, split<V>{fma(b7.im, im(7), turned + fma(-re(7), b7.re, -straight)),
-                                 old.im + fma(-re(7), b7.im, -cross)});
+    store_lanes(to + i,
+                N{fma(b7.im, im(7), turned + fma(-re(7), b7.re, -straight)), old.im + fma(-re(7), b7.im, -cross)});
   });
 }
 
@@ -362,18 +320,18 @@ template <class T> static void solve_in_turn(const triangular_call<T> &x) {
       const bool in_group = forward && l < (x.n - 1 - k) / 8 * 8 && l % 8 != 0;
       return in_group ? last_elements::whole : last_elements::rounded;
     };
-    for_runs<T>(x.m, [&]<class V>(V, int64_t i) {
-      const auto take = [&](split<V> t, int64_t k, int64_t j, split<V> v) {
+    for_runs<T>(x.m, [&]<class N>(N, int64_t i) {
+      const auto take = [&](N t, int64_t k, int64_t j, N v) {
         const T factor = x.value(k, j);
-        if constexpr (lanes<V> == 1) {
+        if constexpr (lanes<N> == 1) {
           if (conjugates) {
             const T left = subtract_last(T{t.re, t.im}, factor, T{v.re, v.im}, rounding_of(k, j));
-            return split<V>{left.re, left.im};
+            return N{left.re, left.im};
           }
         }
-        return subtract(t, spread<V>(factor), v);
+        return subtract(t, spread<N>(factor), v);
       };
-      solve_rows_in_turn(x, i, load_split<V>, store_split<V>, take);
+      solve_rows_in_turn(x, i, load_lanes<N, T>, store_lanes<N, T>, take);
     });
   }
   if (!x.plain()) scale();

@@ -1,4 +1,5 @@
-// The arithmetic of sparse products once more, as plainly as it can be said: one number at a time.
+// The steps of rounding/steps.h that models need most, as plainly as they can be said, one number at a time, and how
+// partial sums meet. tests/support/elements.h has the plain products.
 #pragma once
 
 #include <cmath>
