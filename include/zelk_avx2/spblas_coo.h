@@ -1,0 +1,66 @@
+/* Classic sparse kernels for matrices by coordinates (COO): products and solves.
+ *
+ * Names and widths are those of spblas.h. A matrix has nnz entries in three arrays: values, rows and columns. The base,
+ * 0 or 1, counts for rows as well as columns. Entries may come in any order. Those that come twice add up, and so do
+ * diagonal entries in nd_n and sd_n, for solves, too. A triangle's solve takes the last of them.
+ *
+ * Each kind reads only some of the arguments; the others may be any pointer.
+ */
+#ifndef ZELK_AVX2_SPBLAS_COO_H
+#define ZELK_AVX2_SPBLAS_COO_H
+
+#include "zelk_avx2/spblas.h"
+
+ZELK_BEGIN
+
+/* ---- products with a vector ----
+ *
+ * y := alpha * op(A) * x + y, an entry after another. alpha = 0 changes nothing: infinities and NaNs in A and x reach y
+ * all the same. s conjugates A, never alpha. Hermitian diagonals count with their imaginary part.
+ *
+ * Symmetric, Hermitian and skew-symmetric matrices, and general ones with base 1, take the entries `first` to `last`,
+ * counted from 1 and both included, and don't read nnz. All others take all nnz entries in every call. Unit diagonals
+ * have m elements; every call adds them whole, whatever its share is. Elements of y may be written anywhere: calls that
+ * run at once need a y each. */
+#define ZELK_COO_MVOUT_PAR_ARGS(I, T)                                                                                  \
+  (const I *first, const I *last, const I *m, const I *k, const T *alpha, const T *val, const I *rowind,               \
+   const I *colind, const I *nnz, const T *x, T *y)
+#define ZELK_COO_MVOUT_SEQ_ARGS(I, T)                                                                                  \
+  (const I *m, const I *k, const T *alpha, const T *val, const I *rowind, const I *colind, const I *nnz, const T *x,   \
+   T *y)
+
+#define ZELK_COO_MVOUT_PAR(T, name) ZELK_SPBLAS_BOTH(name##__mvout_par, ZELK_COO_MVOUT_PAR_ARGS, T)
+#define ZELK_COO_MVOUT_SEQ(T, name) ZELK_SPBLAS_BOTH(name##__mvout_seq, ZELK_COO_MVOUT_SEQ_ARGS, T)
+
+#define ZELK_COO_PRODUCTS(MEMBER)                                                                                      \
+  ZELK_SPBLAS_REAL(MEMBER, coo, ng__)                                                                                  \
+  ZELK_SPBLAS_REAL(MEMBER, coo, nal_)                                                                                  \
+  ZELK_SPBLAS_REAL(MEMBER, coo, nau_)                                                                                  \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, coo, ns)                                                             \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, coo, nt)                                                             \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, ng__)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, sg__)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, nal_)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, nau_)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, sal_)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, sau_)                                                                               \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, ns)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, ss)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, nh)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, nt)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, st)
+ZELK_COO_PRODUCTS(ZELK_COO_MVOUT_PAR)
+
+/* nd_u, the identity, doesn't read the matrix, and adds alpha * x as the core library's axpy does: with alpha = 0 only
+ * double precision lets infinities and NaNs through. */
+#define ZELK_COO_DIAGONALS(MEMBER)                                                                                     \
+  ZELK_SPBLAS_REAL(MEMBER, coo, nd_n)                                                                                  \
+  ZELK_SPBLAS_REAL(MEMBER, coo, nd_u)                                                                                  \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, nd_n)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, nd_u)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, sd_n)
+ZELK_COO_DIAGONALS(ZELK_COO_MVOUT_SEQ)
+
+ZELK_END
+
+#endif
