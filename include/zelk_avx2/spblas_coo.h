@@ -61,6 +61,36 @@ ZELK_COO_PRODUCTS(ZELK_COO_MVOUT_PAR)
   ZELK_SPBLAS_COMPLEX(MEMBER, coo, sd_n)
 ZELK_COO_DIAGONALS(ZELK_COO_MVOUT_SEQ)
 
+/* ---- products with a dense matrix ----
+ *
+ * C := alpha * op(A) * B + beta * C for the columns `first` to `last` of B and C, counted from 1 and both included. The
+ * others aren't touched: calls can share C if their columns differ. B and C lie row-major with base 0 and column-major
+ * with base 1. beta = 0, of either sign, overwrites C without reading it; alpha = 0 changes nothing, as above. Hermitian
+ * diagonals are real, whatever is stored.
+ *
+ * All nnz entries count in every call. C has m rows, for triangular matrices k; unit diagonals have m elements. With
+ * double complex elements and base 1, how columns are shared out shows in the last bits. */
+#define ZELK_COO_MMOUT_ARGS(I, T)                                                                                      \
+  (const I *first, const I *last, const I *m, const I *k, const T *alpha, const T *val, const I *rowind,               \
+   const I *colind, const I *nnz, const T *b, const I *ldb, T *c, const I *ldc, const T *beta)
+#define ZELK_COO_MMOUT(T, name) ZELK_SPBLAS_BOTH(name##__mmout_par, ZELK_COO_MMOUT_ARGS, T)
+ZELK_COO_PRODUCTS(ZELK_COO_MMOUT)
+ZELK_COO_DIAGONALS(ZELK_COO_MMOUT)
+
+/* General matrices with base 1 once more, through two buffers of the caller's, each with room for max(m, k) * last
+ * elements. `cwork` holds C row by row, `last` elements each, without beta: alpha * A * B is added to its columns
+ * `first` to `last`. B, column-major with k rows, is copied into `bwork` first. In the end `bwork` holds all columns of
+ * `cwork`, column-major with max(m, k) rows. Calls that run at once need buffers each. */
+#define ZELK_COO_BUFFERED_ARGS(I, T)                                                                                   \
+  (const I *first, const I *last, const I *m, const I *k, const T *alpha, const T *val, const I *rowind,               \
+   const I *colind, const I *nnz, const T *b, const I *ldb, const void *unused_c, const void *unused_ldc, T *bwork,    \
+   T *cwork)
+#define ZELK_COO_BUFFERED(T, name) ZELK_SPBLAS_BOTH(name##__mmout_par, ZELK_COO_BUFFERED_ARGS, T)
+#define ZELK_COO_BUFFERED_PRODUCTS(MEMBER)                                                                             \
+  ZELK_SPBLAS_REAL_AT(MEMBER, coo, 1, ng__, c)                                                                         \
+  ZELK_SPBLAS_COMPLEX_AT(MEMBER, coo, 1, ng__, c)
+ZELK_COO_BUFFERED_PRODUCTS(ZELK_COO_BUFFERED)
+
 ZELK_END
 
 #endif

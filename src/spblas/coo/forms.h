@@ -42,8 +42,8 @@ template <class T, class V> ZELK_INLINE V add_by_form(V y, V t, V x, bool half_f
   return half_fused ? add_half_fused<T>(y, x, t) : plain_step::add<T, false>(y, t, x);
 }
 
-// y += alpha·x for n elements, of which complex ones from `fused` on are half fused.
-template <class T> void add_unit_diagonal(int64_t n, int64_t fused, T alpha, const T *x, T *y) {
+// y += alpha·x, for unit diagonals: n elements, of which complex ones from `fused` on are half fused.
+template <class T> void add_scaled(int64_t n, int64_t fused, T alpha, const T *x, T *y) {
   const auto add = [=]<class V>(V, int64_t i, bool half_fused) __attribute__((always_inline)) {
     store(y + i, add_by_form<T>(load<V>(y + i), broadcast_element<V>(alpha), load<V>(x + i), half_fused));
   };

@@ -59,7 +59,7 @@ template <member me, class T> ZELK_INLINE void multiply(const index_t *first, co
       if (end - begin > fused_entries) return add_rounded(a, begin, end, alpha, x, y);
     }
     add_entries<without_base(me)>(a, begin, end, alpha, x, y);
-    if constexpr (me.is_unit()) add_unit_diagonal<T>(*m, *m / 4 * 4, alpha, x, y);
+    if constexpr (me.is_unit()) add_scaled(*m, *m / 4 * 4, alpha, x, y);
   }
 }
 
