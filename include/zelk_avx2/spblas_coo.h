@@ -91,6 +91,36 @@ ZELK_COO_DIAGONALS(ZELK_COO_MMOUT)
   ZELK_SPBLAS_COMPLEX_AT(MEMBER, coo, 1, ng__, c)
 ZELK_COO_BUFFERED_PRODUCTS(ZELK_COO_BUFFERED)
 
+/* ---- solves ----
+ *
+ * Solves op(A) * x = x0 in place: x holds x0 at first. The triangle is taken with its stored diagonal or with ones. A
+ * missing diagonal counts as zero, and divisions by it give infinities and NaNs. Entries outside the matrix are left
+ * out. Memory is obtained for the time of the call; without it the solve takes longer, by far. */
+#define ZELK_COO_SVOUT_ARGS(I, T)                                                                                      \
+  (const I *m, const void *unused_1, const void *unused_2, const T *val, const I *rowind, const I *colind,             \
+   const I *nnz, const void *unused_3, T *x)
+/* The same for the columns `first` to `last`, counted from 1, of a dense matrix, row-major with base 0 and column-major
+ * with base 1. Calls can share b if their columns differ. s is n for real types. */
+#define ZELK_COO_SMOUT_ARGS(I, T)                                                                                      \
+  (const I *first, const I *last, const I *m, const void *unused_1, const void *unused_2, const T *val,                \
+   const I *rowind, const I *colind, const I *nnz, T *b, const I *ldb)
+
+#define ZELK_COO_SVOUT(T, name) ZELK_SPBLAS_BOTH(name##__svout_seq, ZELK_COO_SVOUT_ARGS, T)
+#define ZELK_COO_SMOUT(T, name) ZELK_SPBLAS_BOTH(name##__smout_par, ZELK_COO_SMOUT_ARGS, T)
+
+#define ZELK_COO_SOLVES(MEMBER)                                                                                        \
+  ZELK_SPBLAS_REAL(MEMBER, coo, nd_n)                                                                                  \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, coo, nt)                                                             \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, nd_n)                                                                               \
+  ZELK_SPBLAS_COMPLEX(MEMBER, coo, sd_n)                                                                               \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, nt)                                                          \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_COMPLEX, MEMBER, coo, st)
+ZELK_COO_SOLVES(ZELK_COO_SVOUT)
+#define ZELK_COO_SOLVES_FOR_MANY(MEMBER)                                                                               \
+  ZELK_COO_SOLVES(MEMBER)                                                                                              \
+  ZELK_SPBLAS_TRIANGLES(ZELK_SPBLAS_REAL, MEMBER, coo, st)
+ZELK_COO_SOLVES_FOR_MANY(ZELK_COO_SMOUT)
+
 ZELK_END
 
 #endif
