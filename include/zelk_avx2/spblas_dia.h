@@ -16,8 +16,8 @@ ZELK_BEGIN
  * y := y + alpha * op(A) * x and C := C + alpha * op(A) * B. Nothing scales y or C: `beta` is never read, and alpha = 0
  * changes nothing. op(A) has m rows and k columns; all kinds but general and triangular ones are square. C lies
  * column-major, and a call takes its columns `first` to `last`, counted from 1 and both included: calls can share C if
- * their columns differ. Complex types round the last columns of a call, fewer than four, in another way: how columns are
- * split among threads shows in the last bits. A vector product is always whole and doesn't read `first` and `last`.
+ * their columns differ. Complex types round the last columns of a call, fewer than four, in another way: how columns
+ * are split among threads shows in the last bits. A vector product is always whole and doesn't read `first` and `last`.
  *
  * Diagonals may stand in any order, and equal ones all count. Those outside a member's triangle aren't read, nor is the
  * main one where it is taken as ones or the matrix is skew-symmetric. The ones reach all m rows, and as many of x, even

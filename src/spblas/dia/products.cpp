@@ -37,9 +37,9 @@ struct run_rules {
       return has_columns && is_image ? joining::conjugated_rounded : joining::conjugated_half_fused;
     }
     if (subtracts) return joining::taken;
-    const bool rounds = is_double ? has_columns || !is_mirrored
-                                  : has_columns && !is_image && me.kind != matrix_kind::diagonal &&
-                                        me.is_mirrored() == is_mirrored;
+    const bool rounds =
+        is_double ? has_columns || !is_mirrored
+                  : has_columns && !is_image && me.kind != matrix_kind::diagonal && me.is_mirrored() == is_mirrored;
     return is_last && rounds ? joining::half_fused : joining::plain;
   }
 };
@@ -107,9 +107,8 @@ template <class T> static void add_blocks(index_t m, index_t k, dia_product<T> &
   }
 }
 
-template <class T>
-static void multiply(member me, bool has_columns, index_t m, const index_t *k, const dia_matrix<T> &a,
-                     const dia_columns<T> &on) {
+template <class T> static void multiply(member me, bool has_columns, index_t m, const index_t *k,
+                                        const dia_matrix<T> &a, const dia_columns<T> &on) {
   if (on.count < 1) return;
   dia_product<T> p{{me, is_complex<T>, !is_single<T>, has_columns}, a, on};
   if (me.kind == matrix_kind::diagonal) {
@@ -131,7 +130,7 @@ using namespace zelk::ZELK_WIDTH;
 #define DEFINE_MVOUT(T, name)                                                                                          \
   void ZELK_SPBLAS(name##__mvout_par) ZELK_DIA_MVOUT_ARGS(index_t, T) {                                                \
     (void)first, (void)last;                                                                                           \
-    multiply<T>(zelk::member_named(#name), false, *m, k, {val, *lval, idiag, *ndiag}, {*alpha, x, 0, y, 0, 1, 1});    \
+    multiply<T>(zelk::member_named(#name), false, *m, k, {val, *lval, idiag, *ndiag}, {*alpha, x, 0, y, 0, 1, 1});     \
   }
 ZELK_DIA_REAL_VECTOR_PRODUCTS(DEFINE_MVOUT)
 ZELK_DIA_COMPLEX_VECTOR_PRODUCTS(DEFINE_MVOUT)
@@ -140,7 +139,7 @@ ZELK_DIA_COMPLEX_VECTOR_PRODUCTS(DEFINE_MVOUT)
   void ZELK_SPBLAS(name##__mmout_par) ZELK_DIA_MMOUT_ARGS(index_t, T) {                                                \
     (void)beta;                                                                                                        \
     const int64_t j = int64_t(*first) - 1, n = *last - j;                                                              \
-    multiply<T>(zelk::member_named(#name), true, *m, k, {val, *lval, idiag, *ndiag},                                  \
+    multiply<T>(zelk::member_named(#name), true, *m, k, {val, *lval, idiag, *ndiag},                                   \
                 {*alpha, b + j * *ldb, *ldb, c + j * *ldc, *ldc, n / 4 * 4, n});                                       \
   }
 ZELK_DIA_REAL_MATRIX_PRODUCTS(DEFINE_MMOUT)

@@ -15,13 +15,18 @@ template <joining how, class T, class V> ZELK_INLINE V add_term(V y, V v, V x, T
   } else {
     const V t = times<T>(a, x), turned = negate_imaginary(swap_pairs(t));
     switch (how) {
-    case joining::taken: return subtract_product<T, true>(y, t, v);
+    case joining::taken:
+      return subtract_product<T, true>(y, t, v);
     case joining::conjugated_taken:
       return swap_pairs(subtract_product<T, true>(swap_pairs(y), v, swap_pairs(t)));
-    case joining::conjugated: return plain_step::add<T, false>(y, swap_pairs(v), turned);
-    case joining::conjugated_rounded: return plain_step::add<T, true>(y, swap_pairs(v), turned);
-    case joining::conjugated_half_fused: return add_half_fused<T>(y, turned, swap_pairs(v));
-    default: return plain_step::add<T, false>(y, t, v);
+    case joining::conjugated:
+      return plain_step::add<T, false>(y, swap_pairs(v), turned);
+    case joining::conjugated_rounded:
+      return plain_step::add<T, true>(y, swap_pairs(v), turned);
+    case joining::conjugated_half_fused:
+      return add_half_fused<T>(y, turned, swap_pairs(v));
+    default:
+      return plain_step::add<T, false>(y, t, v);
     }
   }
 }
@@ -29,7 +34,8 @@ template <joining how, class T, class V> ZELK_INLINE V add_term(V y, V v, V x, T
 // Calls work.operator()<how>(), so that registers needn't ask.
 template <class T, class Work> ZELK_INLINE void with_joining(joining how, const Work &work) {
 #define CASE(name)                                                                                                     \
-  case joining::name: return work.template operator()<joining::name>()
+  case joining::name:                                                                                                  \
+    return work.template operator()<joining::name>()
   if constexpr (is_complex<T>) {
     switch (how) {
       CASE(half_fused);
@@ -38,13 +44,15 @@ template <class T, class Work> ZELK_INLINE void with_joining(joining how, const 
       CASE(conjugated_rounded);
       CASE(taken);
       CASE(conjugated_taken);
-    default: return work.template operator()<joining::plain>();
+    default:
+      return work.template operator()<joining::plain>();
     }
   } else {
     switch (how) {
       CASE(scaled);
       CASE(taken);
-    default: return work.template operator()<joining::plain>();
+    default:
+      return work.template operator()<joining::plain>();
     }
   }
 #undef CASE
@@ -65,15 +73,16 @@ ZELK_INLINE void add_tile(const diagonal_run<T> *runs, int count, const dia_colu
     const T *const values = run->values + i, *const b = on.b + (i + run->to_x) + j * on.ldb;
     for (int line = 0; line < registers * int(sizeof(V)); line += 64)
       __builtin_prefetch(reinterpret_cast<const char *>(values) + 4096 + line);
-    with_joining<T>(j < on.whole ? run->how : run->how_last, [&]<joining how>() __attribute__((always_inline)) {
+    with_joining<T>(
+        j < on.whole ? run->how : run->how_last, [&]<joining how>() __attribute__((always_inline)) {
 #pragma GCC unroll 4
-      for (int r = 0; r < registers; ++r) {
-        const V v = load<V>(values + r * step);
+          for (int r = 0; r < registers; ++r) {
+            const V v = load<V>(values + r * step);
 #pragma GCC unroll 4
-        for (int q = 0; q < columns; ++q)
-          sums[q][r] = add_term<how>(sums[q][r], v, load<V>(b + r * step + q * on.ldb), on.alpha);
-      }
-    });
+            for (int q = 0; q < columns; ++q)
+              sums[q][r] = add_term<how>(sums[q][r], v, load<V>(b + r * step + q * on.ldb), on.alpha);
+          }
+        });
   }
 #pragma GCC unroll 4
   for (int q = 0; q < columns; ++q) {
@@ -82,9 +91,8 @@ ZELK_INLINE void add_tile(const diagonal_run<T> *runs, int count, const dia_colu
   }
 }
 
-template <int registers, int columns, class T>
-static void add_rows(const diagonal_run<T> *runs, int count, const dia_columns<T> &on, int64_t i, int64_t end,
-                     int64_t j) {
+template <int registers, int columns, class T> static void
+add_rows(const diagonal_run<T> *runs, int count, const dia_columns<T> &on, int64_t i, int64_t end, int64_t j) {
   using V = reg<real_of<T>>;
   constexpr int64_t step = sizeof(V) / sizeof(T);
   for (; i + registers * step <= end; i += registers * step) add_tile<T, V, registers, columns>(runs, count, on, i, j);

@@ -12,13 +12,13 @@ namespace zelk {
 // How the value v of an entry joins y with alpha·x. Real types only tell plain, scaled and taken apart, and conjugate
 // nothing; for complex ones scaled is the same as plain.
 enum class joining {
-  plain,                // y + v·(alpha·x), all products fused
-  half_fused,           // the products with the imaginary part of v rounded, and alpha·x throughout
-  conjugated,           // y + conj(v)·(alpha·x), fused
+  plain,      // y + v·(alpha·x), all products fused
+  half_fused, // the products with the imaginary part of v rounded, and alpha·x throughout
+  conjugated, // y + conj(v)·(alpha·x), fused
   conjugated_half_fused,
   conjugated_rounded,
-  scaled,               // y + (alpha·v)·x
-  taken,                // y - (alpha·v)·x
+  scaled, // y + (alpha·v)·x
+  taken,  // y - (alpha·v)·x
   conjugated_taken
 };
 

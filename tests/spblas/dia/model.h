@@ -32,9 +32,8 @@ inline bool reads(member me, int64_t distance) {
 }
 
 // Values of the diagonals that a member reads, NaN everywhere else.
-template <class T>
-diagonals<T> draw_diagonals(member me, int64_t rows, int64_t columns, const std::vector<index_t> &distances,
-                            const std::vector<T> &numbers) {
+template <class T> diagonals<T> draw_diagonals(member me, int64_t rows, int64_t columns,
+                                               const std::vector<index_t> &distances, const std::vector<T> &numbers) {
   diagonals<T> a{rows, columns, rows + 2, distances, nans<T>((rows + 2) * distances.size())};
   size_t next = 0;
   for (size_t l = 0; l < distances.size(); ++l) {
@@ -68,9 +67,8 @@ template <class T> T updated(T y, T v, T x, T alpha, update u) {
 }
 
 // C := C + alpha * op(A) * B, with B and C in columns of their own; a vector product has a single one.
-template <class T>
-void add_product(member me, bool is_vector, int64_t m, int64_t k, T alpha, const diagonals<T> &a,
-                 const std::vector<std::vector<T>> &b, std::vector<std::vector<T>> &c) {
+template <class T> void add_product(member me, bool is_vector, int64_t m, int64_t k, T alpha, const diagonals<T> &a,
+                                    const std::vector<std::vector<T>> &b, std::vector<std::vector<T>> &c) {
   const bool is_diagonal = me.kind == matrix_kind::diagonal, is_z = std::is_same_v<T, zelk_complex_double>;
   if (is_diagonal) k = m;
   if (me.is_unit()) {
@@ -98,8 +96,8 @@ void add_product(member me, bool is_vector, int64_t m, int64_t k, T alpha, const
         c[j][i] = updated(c[j][i], v, b[j][q], alpha, {is_mirrored, conj, false, is_single(conj, false), false});
         if (!is_mirrored) continue;
         const bool image_conj = is_hermitian ? !has_letter_t(me) : me.is_conjugated();
-        c[j][q] = updated(c[j][q], v, b[j][i], alpha,
-                          {true, image_conj, is_skew(me), is_single(image_conj, true), true});
+        c[j][q] =
+            updated(c[j][q], v, b[j][i], alpha, {true, image_conj, is_skew(me), is_single(image_conj, true), true});
       }
     }
   };

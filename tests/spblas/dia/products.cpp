@@ -18,9 +18,8 @@ template <class T> struct call {
   T alpha;
 };
 
-template <class T>
-std::vector<T> run(vector_kernel<T> kernel, const call<T> &in, const diagonals<T> &a, const std::vector<T> &x,
-                   const std::vector<T> &y, size_t odd = 0) {
+template <class T> std::vector<T> run(vector_kernel<T> kernel, const call<T> &in, const diagonals<T> &a,
+                                      const std::vector<T> &x, const std::vector<T> &y, size_t odd = 0) {
   const guarded<T> val(a.values, odd), read(x, odd);
   const guarded<index_t> idiag(a.distances, odd);
   guarded<T> result(y, odd);
@@ -30,9 +29,8 @@ std::vector<T> run(vector_kernel<T> kernel, const call<T> &in, const diagonals<T
   return result.values();
 }
 
-template <class T>
-std::vector<T> run(matrix_kernel<T> kernel, const call<T> &in, const diagonals<T> &a, const std::vector<T> &b,
-                   const std::vector<T> &c, size_t odd = 0) {
+template <class T> std::vector<T> run(matrix_kernel<T> kernel, const call<T> &in, const diagonals<T> &a,
+                                      const std::vector<T> &b, const std::vector<T> &c, size_t odd = 0) {
   const guarded<T> val(a.values, odd), read(b, odd);
   const guarded<index_t> idiag(a.distances, odd);
   guarded<T> result(c, odd);
@@ -45,8 +43,8 @@ std::vector<T> run(matrix_kernel<T> kernel, const call<T> &in, const diagonals<T
 }
 
 static const index_t smallest = std::numeric_limits<index_t>::min(), greatest = std::numeric_limits<index_t>::max();
-static const std::vector<index_t> distances = {0,  3, -1, 2,  smallest, -8, 0,  1, -3, 7, 4, -2,
-                                               -7, 8, 9,  -4, greatest, -1, -9, 3, 5, 6, -15};
+static const std::vector<index_t> distances = {0,  3, -1, 2,  smallest, -8, 0,  1, -3, 7, 4,  -2,
+                                               -7, 8, 9,  -4, greatest, -1, -9, 3, 5,  6, -15};
 
 // All members with rough numbers, in which a wrong order or rounding shows.
 template <class T, class Kernel> void check_bits(member me, Kernel kernel) {
@@ -84,11 +82,9 @@ template <class T, class Kernel> void check_bits(member me, Kernel kernel) {
     SCOPED_TRACE(#name);                                                                                               \
     check_bits<T, matrix_kernel<T>>(member_named(#name), ZELK_SPBLAS(name##__mmout_par));                              \
   }
-TEST(dia_products, with_vectors_round_as_told) {
-  ZELK_DIA_REAL_VECTOR_PRODUCTS(CHECK_VECTOR)
-  ZELK_DIA_COMPLEX_VECTOR_PRODUCTS(CHECK_VECTOR)
-}
-TEST(dia_products, with_matrices_round_as_told) {
+TEST(dia_products, with_vectors_round_as_told){
+    ZELK_DIA_REAL_VECTOR_PRODUCTS(CHECK_VECTOR)
+        ZELK_DIA_COMPLEX_VECTOR_PRODUCTS(CHECK_VECTOR)} TEST(dia_products, with_matrices_round_as_told) {
   ZELK_DIA_REAL_MATRIX_PRODUCTS(CHECK_MATRIX)
   ZELK_DIA_COMPLEX_MATRIX_PRODUCTS(CHECK_MATRIX)
 }
@@ -129,10 +125,8 @@ template <class T> void check_meaning(member me, matrix_kernel<T> kernel) {
     SCOPED_TRACE(#name);                                                                                               \
     check_meaning<T>(member_named(#name), ZELK_SPBLAS(name##__mmout_par));                                             \
   }
-TEST(dia_products, match_dense_ones) {
-  ZELK_DIA_REAL_MATRIX_PRODUCTS(CHECK_MEANING)
-  ZELK_DIA_COMPLEX_MATRIX_PRODUCTS(CHECK_MEANING)
-}
+TEST(dia_products,
+     match_dense_ones){ZELK_DIA_REAL_MATRIX_PRODUCTS(CHECK_MEANING) ZELK_DIA_COMPLEX_MATRIX_PRODUCTS(CHECK_MEANING)}
 
 // Large matrices are taken in blocks, which shows where terms cancel: 2^53 swallows a one.
 TEST(dia_products, go_block_by_block) {
@@ -145,8 +139,7 @@ TEST(dia_products, go_block_by_block) {
     std::vector<index_t> distances;
   } cases[] = {
 #define CASE(letters) #letters, member_named("ddia1" #letters "f")
-#define KERNELS(letters)                                                                                               \
-  ZELK_SPBLAS(ddia1##letters##f__mvout_par), ZELK_SPBLAS(ddia1##letters##f__mmout_par)
+#define KERNELS(letters) ZELK_SPBLAS(ddia1##letters##f__mvout_par), ZELK_SPBLAS(ddia1##letters##f__mmout_par)
       {CASE(ng__), KERNELS(ng__), 4000, 14999, {5500, 10500, 0}},
       {CASE(tg__), KERNELS(tg__), 4000, 14999, {-5500, -10500, 0}},
       {CASE(nsun), KERNELS(nsun), 59999, 59999, {1, 5000, 25000}},
@@ -192,8 +185,7 @@ TEST(dia_products, do_nothing_without_rows_or_columns) {
 TEST(dia_products, reach_values_beyond_32_bits) {
   const index_t ld = 1 << 30, n = 5, count = 4, distances[] = {9, 1, 9, 0};
   const size_t bytes = size_t(count) * ld * sizeof(float);
-  void *const room =
-      mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  void *const room = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   ASSERT_NE(room, MAP_FAILED);
   float *const val = static_cast<float *>(room);
   for (int i = 0; i < n; ++i) val[size_t(3) * ld + i] = i + 1;

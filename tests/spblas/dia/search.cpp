@@ -13,12 +13,9 @@ TEST(dia_search, names_the_triangles) {
   struct {
     std::vector<index_t> distances;
     index_t last_lower, main, status, first_upper, first_unit_upper;
-  } cases[] = {{{-3, -1, 0, 2}, 2, 3, 0, 4, 4},
-               {{-2, -1, 0}, 2, 3, 0, 3, wide_index ? 3 : 4},
-               {{-2, -1, 1, 3}, 2, 3, -1, 4, 3},
-               {{-4, -2}, 2, 3, -1, 2, wide_index ? 2 : 3},
-               {{0, 1, 2}, 0, 1, 0, 2, 2},
-               {{}, 0, 1, -1, 0, wide_index ? 0 : 1}};
+  } cases[] = {{{-3, -1, 0, 2}, 2, 3, 0, 4, 4},  {{-2, -1, 0}, 2, 3, 0, 3, wide_index ? 3 : 4},
+               {{-2, -1, 1, 3}, 2, 3, -1, 4, 3}, {{-4, -2}, 2, 3, -1, 2, wide_index ? 2 : 3},
+               {{0, 1, 2}, 0, 1, 0, 2, 2},       {{}, 0, 1, -1, 0, wide_index ? 0 : 1}};
   for (const auto &c : cases) {
     const guarded<index_t> idiag(c.distances, 1);
     const index_t n = c.distances.size();
