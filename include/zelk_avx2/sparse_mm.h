@@ -27,6 +27,16 @@ ZELK_SPARSE_EACH(int64_t, csr_ng_n_mm_c_ker, ZELK_SPARSE_MM)
  * so the last bits depend on the range. */
 ZELK_SPARSE_EACH(int64_t, csr_ng_n_mm_f_ker, ZELK_SPARSE_MM)
 
+/* ---- general BSR matrices ----
+ *
+ * The same for the block rows `start` to end - 1 of a matrix of square blocks. Element i of `row_ptr` is the position
+ * where block row i begins and the one before it ends; positions and block columns count from `base`. The flags say
+ * whether the elements of a block, and whether B and C, lie by columns: 0 for rows. `unused` isn't read. */
+#define ZELK_SPARSE_MM_BLOCKS(I, H, T)                                                                                 \
+  (I start, I end, int64_t unused, I n, I block_size, I blocks_by_columns, const I *row_ptr, const I *col_indx,        \
+   const T *values, T alpha, I dense_by_columns, const T *b, I ldb, T beta, T *c, I ldc, I base)
+ZELK_SPARSE_EACH(int64_t, bsr_ng_n_mm_rows, ZELK_SPARSE_MM_BLOCKS)
+
 ZELK_END
 
 #endif

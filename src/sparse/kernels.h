@@ -43,6 +43,7 @@ template <class T> struct solve_kernels;
   template <> struct mm_kernels<T> {                                                                                   \
     static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_mm_c_ker);                                          \
     static constexpr auto *by_columns = ZELK_SPARSE(letter##_csr_ng_n_mm_f_ker);                                       \
+    static constexpr auto *blocks = ZELK_SPARSE(letter##_bsr_ng_n_mm_rows);                                            \
   };                                                                                                                   \
   template <> struct solve_kernels<T> {                                                                                \
     static constexpr auto *lower_row = ZELK_SPARSE(letter##_csr_ntl_sv_ker);                                           \
