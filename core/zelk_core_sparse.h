@@ -110,8 +110,8 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alp
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
 
-/* C := alpha·op(A)·B + beta·C for a CSR or CSC matrix and dense ones with so many columns, whose lines, columns or rows
- * as the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
+/* C := alpha·op(A)·B + beta·C for the same matrices and dense ones with so many columns, whose lines, columns or rows as
+ * the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
  * their number, and on optimizing, but not on threads. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha,
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,

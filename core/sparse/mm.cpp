@@ -40,9 +40,33 @@ static sparse_status find_rows(sparse_handle &a, int32_t operation, rows_of_matr
   return sparse_success;
 }
 
+// The blocks of some block rows. How they are cut changes no bit.
+template <class T>
+static void multiply_block_rows(line_range range, const rows_of_matrix &rows, const dense_product<T> &p) {
+  const sparse_matrix_data &m = *rows.m;
+  const bool by_columns = p.layout == sparse_column_major;
+  const auto multiply = [&](int64_t begin, int64_t end, const index_t *row_ptr, T *c) {
+    mm_kernels<T>::blocks(begin, end, 0, p.columns, m.block_size, m.block_col_major, row_ptr, m.col_indx,
+                          static_cast<const T *>(rows.values), p.alpha, by_columns, p.b, p.ldb, p.beta, c, p.ldc,
+                          m.base);
+  };
+  if (m.three_array) return multiply(range.begin, range.end, m.rows_start, p.c);
+  // The kernel wants every end where the next row begins.
+  const int64_t step = int64_t(m.block_size) * (by_columns ? 1 : int64_t(p.ldc));
+  for (index_t i = range.begin; i < range.end; ++i) {
+    const index_t both[] = {m.rows_start[i], m.rows_end[i]};
+    multiply(0, 1, both, p.c + i * step);
+  }
+}
+
 template <class T>
 static void multiply_rows(const sparse_handle &a, const rows_of_matrix &rows, const dense_product<T> &p) {
   const sparse_matrix_data &m = *rows.m;
+  const int threads = threads_for(a, m, p.columns);
+  if (a.format == sparse_bsr)
+    return on_parts(threads, [&](int thread) {
+      multiply_block_rows(line_share(a.format, m, thread, threads), rows, p);
+    });
   const bool by_rows = p.layout == sparse_row_major;
   const auto kernel = by_rows ? mm_kernels<T>::by_rows : mm_kernels<T>::by_columns;
   const T *const b = by_rows ? p.b : p.b - m.base; // as the kernels want it
@@ -52,7 +76,6 @@ static void multiply_rows(const sparse_handle &a, const rows_of_matrix &rows, co
            p.ldb, p.c, p.ldc, p.beta, m.base);
     return sparse_success;
   };
-  const int threads = threads_for(a, m, p.columns);
   if (by_rows) {
     on_parts(threads, [&](int thread) { multiply(thread, threads); });
   } else { // The sums depend on where the rows are cut, so that mustn't depend on the threads.
@@ -106,7 +129,7 @@ sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha, sparse_h
                                   void *c, index_t ldc) {
   if (!matrix || !alpha || !b || !beta || !c) return sparse_not_initialized;
   if (layout != sparse_row_major && layout != sparse_column_major) return sparse_invalid_value;
-  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
+  if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   const index_t size = matrix->data->block_size, rows = matrix->rows * size, cols = matrix->cols * size;
   const bool by_rows = layout == sparse_row_major, transposed = operation != sparse_as_is;
   if (columns < 0 || ldb < (by_rows ? columns : transposed ? rows : cols) ||

@@ -65,7 +65,7 @@ static void check_products(sparse_handle *handle, const dense_matrix<T> &a, cons
 TEST(sparse_mm, multiplies_through_handles) {
   const int64_t blocks = zelk_core_live_blocks();
   for_all_matrices([]<class T>(T, const storage &how) {
-    if (how.format == sparse_coo || how.format == sparse_bsr) return;
+    if (how.format == sparse_coo) return;
     for (const int threads : {1, 3, 8}) {
       zelk_core_set_threads(threads);
       const auto oblong = sparse_numbers<T>(18, 30, 2), square = sparse_numbers<T>(24, 24, 3);
@@ -82,7 +82,7 @@ TEST(sparse_mm, multiplies_through_handles) {
 // Arrays that the caller writes into, hints, and an element that changes later.
 TEST(sparse_mm, follows_new_values) {
   for_all_matrices([]<class T>(T, const storage &how) {
-    if (how.format == sparse_coo || how.format == sparse_bsr) return;
+    if (how.format == sparse_coo) return;
     for (const int32_t memory : {sparse_copy_arrays, sparse_keep_arrays}) {
       auto a = sparse_numbers<T>(12, 18, 6);
       a(4, 7) = number<T>(3, 1);
@@ -92,7 +92,8 @@ TEST(sparse_mm, follows_new_values) {
       for (T &x : a.elements) x = sum_of(x, x);
       check_products(stored.handle, a, general, 2);
       ZELK_SPARSE(set_memory_hint)(stored.handle, memory);
-      for (const int32_t operation : {sparse_as_is, sparse_conjugate_transposed})
+      for (const int32_t operation :
+           {sparse_as_is, memory == sparse_copy_arrays ? sparse_transposed : sparse_conjugate_transposed})
         ZELK_SPARSE(set_mm_hint)(stored.handle, operation, general, sparse_row_major, 4, 1000);
       ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
       EXPECT_EQ(stored.handle->data->opt->range_start != nullptr, how.format != sparse_csc);
@@ -113,15 +114,17 @@ TEST(sparse_mm, gives_the_same_bits_on_any_number_of_threads) {
     for (index_t i = 0; i < rows; ++i) {
       for (index_t j = 0; j < (i < 170 ? 5 : 31); ++j) a(i, j) = values[i * 40 + j];
     }
-    stored_matrix<T> stored(a);
+    stored_matrix<T> numbers(a), blocks(a, {.format = sparse_bsr, .block_size = 4});
     const auto b = filled(40, n, rough_numbers<T>(40 * n, 4)), old = filled(rows, n, rough_numbers<T>(rows * n, 5));
-    for (const bool by_rows : {true, false}) {
+    for (const int which : {0, 1, 2, 3}) {
+      const bool by_rows = which % 2;
+      sparse_handle *const handle = which < 2 ? numbers.handle : blocks.handle;
       const dense_operand<T> dense_b(b, by_rows);
       std::vector<T> first;
       for (const int threads : {1, 3, 8}) {
         zelk_core_set_threads(threads);
         dense_operand<T> c(old, by_rows);
-        ASSERT_EQ(multiply(stored.handle, sparse_as_is, general, number<T>(0.3, 0.7), dense_b, number<T>(1.7, -1), c),
+        ASSERT_EQ(multiply(handle, sparse_as_is, general, number<T>(0.3, 0.7), dense_b, number<T>(1.7, -1), c),
                   sparse_success);
         if (first.empty()) first = c.data.values();
         EXPECT_TRUE(same_bits(c.data.values(), first)) << threads;
