@@ -4,6 +4,8 @@
 #include "tests/sparse/matrices.h"
 #include "tests/sparse/mm/operands.h"
 
+#include <sys/mman.h>
+
 namespace zelk::test::ZELK_WIDTH {
 
 constexpr sparse_descr general = {sparse_general, 0, 0};
@@ -132,6 +134,38 @@ TEST(sparse_mm, gives_the_same_bits_on_any_number_of_threads) {
     }
   });
   zelk_core_set_threads(0);
+}
+
+// Offsets that don't fit into 32-bit indices, in memory that is only reserved.
+TEST(sparse_mm, reaches_far_elements) {
+  const index_t ld = index_t(1) << 30, n = 3;
+  const size_t bytes = sizeof(float) * 16 * ld;
+  const auto reserve = [&] {
+    return static_cast<float *>(
+        mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+  };
+  float *const b = reserve(), *const c = reserve();
+  ASSERT_TRUE(b != MAP_FAILED && c != MAP_FAILED);
+  dense_matrix<float> one(16, 16);
+  for (index_t i = 0; i < 16; ++i) one(i, i) = 1;
+  for (const bool by_rows : {true, false}) {
+    const auto at = [&](index_t i, index_t j) { return by_rows ? int64_t(i) * ld + j : i + int64_t(j) * ld; };
+    for (index_t i = 0; i < 16; ++i) {
+      for (index_t j = 0; j < n; ++j) b[at(i, j)] = i * n + j + 1;
+    }
+    for (const index_t size : {1, 2, 4}) {
+      const stored_matrix<float> a(one, {.format = size == 1 ? sparse_csr : sparse_bsr, .block_size = size});
+      const float alpha = size, beta = 0;
+      ASSERT_EQ(ZELK_CORE_SPARSE_MM(sparse_as_is, &alpha, a.handle, general,
+                                    by_rows ? sparse_row_major : sparse_column_major, b, n, ld, &beta, c, ld),
+                sparse_success);
+      for (index_t i = 0; i < 16; ++i) {
+        for (index_t j = 0; j < n; ++j) EXPECT_EQ(c[at(i, j)], size * b[at(i, j)]) << i << ", " << j;
+      }
+    }
+  }
+  munmap(b, bytes);
+  munmap(c, bytes);
 }
 
 TEST(sparse_mm, changes_nothing_when_it_fails) {
