@@ -26,7 +26,7 @@ struct tile_shape {
   int rows, registers; // a complex register is two
   bool partial;        // its one register may have lanes behind the last column
   taking products = taking::singly;
-  int run = 0; // columns of a block; 0: all of them
+  int run = 0; // columns of a block; 0: all of them, however many
 };
 
 // Elements of a row in as many columns as N has lanes, or, if partial, in the first `count` of them.
@@ -68,9 +68,8 @@ ZELK_INLINE void load_rows(const dense_columns<const T, layout::column_major> &m
   };
   const auto take = [&](int first, reg<U> *lines) __attribute__((always_inline)) {
     reg<U> all[n];
-    unrolled<n>([&]<int i>() __attribute__((always_inline)) {
-      all[i] = join(half(first + i), half(first + i + width / 2));
-    });
+    unrolled<n>([&]<int i>()
+                    __attribute__((always_inline)) { all[i] = join(half(first + i), half(first + i + width / 2)); });
     transpose_in_halves(all);
     unrolled<n>([&]<int i>() __attribute__((always_inline)) { lines[i] = all[i]; });
   };
@@ -123,7 +122,7 @@ template <class T, layout order> struct block_product {
       });
     };
     const auto old = [&](int r, int q) __attribute__((always_inline)) {
-      return [=, this]() __attribute__((always_inline)) {
+      return [ =, this ]() __attribute__((always_inline)) {
         return load_lanes<N, shape.partial>(c, first + r, column + q * lanes<N>, count);
       };
     };
@@ -134,39 +133,39 @@ template <class T, layout order> struct block_product {
       const auto element = [=](int r, int64_t k) __attribute__((always_inline)) {
         return spread<N>(load<T>(block + r * down + k * along));
       };
-      const auto add_singly = [&](auto &to, int64_t k, int64_t end) __attribute__((always_inline)) {
-        each_row_of_b<N, registers, shape.partial>(
-            b_row, k, end, column, count, [&](int64_t j, const N *x) __attribute__((always_inline)) {
+      const int64_t run = shape.run > 0 ? shape.run : a.size;
+      const auto add_singly = [&](auto &to, int64_t k) __attribute__((always_inline)) {
+        each_row_of_b<shape.run, N, registers, shape.partial>(
+            b_row + k, run, column, count, [&](int64_t j, const N *x) __attribute__((always_inline)) {
               unrolled<shape.rows>([&]<int r>() __attribute__((always_inline)) {
-                const N own = element(r, j);
+                const N own = element(r, k + j);
                 unrolled<registers>([&]<int q>() __attribute__((always_inline)) { rules.add(to[r][q], own, x[q], r); });
               });
             });
       };
       if constexpr (shape.products == taking::singly) {
-        add_singly(sums, 0, a.size);
+        add_singly(sums, 0);
       } else {
-        const int64_t run = shape.run > 0 ? shape.run : a.size;
         for (int64_t k = 0; k < a.size; k += run) {
           if constexpr (shape.products == taking::apart) {
             N own[shape.rows][registers];
             each([&](int r, int q) __attribute__((always_inline)) { own[r][q] = rules.begin(r); });
-            add_singly(own, k, k + run);
+            add_singly(own, k);
             each([&](int r, int q) __attribute__((always_inline)) { rules.join(sums[r][q], own[r][q], r); });
           } else {
             constexpr int kept = shape.run > 0 ? shape.run : 16; // those behind them are read again for every row
             N x[kept][registers];
-            each_row_of_b<N, registers, shape.partial>(
-                b_row, k, k + std::min<int64_t>(kept, run), column, count,
-                [&](int64_t j, const N *one) __attribute__((always_inline)) {
-                  unrolled<registers>([&]<int q>() __attribute__((always_inline)) { x[j - k][q] = one[q]; });
+            each_row_of_b<shape.run, N, registers, shape.partial>(
+                b_row + k, std::min<int64_t>(kept, run), column,
+                count, [&](int64_t j, const N *one) __attribute__((always_inline)) {
+                  unrolled<registers>([&]<int q>() __attribute__((always_inline)) { x[j][q] = one[q]; });
                 });
             each([&](int r, int q) __attribute__((always_inline)) {
               rules.add(
                   sums[r][q], [&](int64_t j) __attribute__((always_inline)) { return element(r, k + j); },
                   [&](int64_t j) __attribute__((always_inline)) {
                     return j < kept ? x[j][q]
-                                    : load_lanes<N, shape.partial>(b, b_row + j, column + q * lanes<N>, count);
+                                    : load_lanes<N, shape.partial>(b, b_row + k + j, column + q * lanes<N>, count);
                   },
                   r);
             });
@@ -179,35 +178,31 @@ template <class T, layout order> struct block_product {
     });
   }
 
-  // work(k, x) for the rows `row` + k of B, with k from `begin` to end - 1.
-  template <class N, int registers, bool partial, class Work>
-  ZELK_INLINE void each_row_of_b(int64_t row, int64_t begin, int64_t end, int64_t column, int64_t count,
-                                 const Work &work) const {
-    if constexpr (order == layout::row_major || rows_at_once<T> == 1 || lanes<N> == 1) {
-#pragma GCC unroll 16
-      for (int64_t k = begin; k < end; ++k) {
+  // work(k, x) for the rows `row` + k of B, with k from 0 to rows - 1. `known` says how many they are, if the compiler
+  // may know.
+  template <int known, class N, int registers, bool partial, class Work>
+  ZELK_INLINE void each_row_of_b(int64_t row, int64_t rows, int64_t column, int64_t count, const Work &work) const {
+    constexpr bool transposes = order == layout::column_major && lanes < N >> 1;
+    constexpr int n = transposes ? rows_at_once<T> : 1;
+    const auto take = [&](int64_t k) __attribute__((always_inline)) {
+      N some[registers][n];
+      unrolled<registers>([&]<int q>() __attribute__((always_inline)) {
+        if constexpr (n > 1)
+          load_rows<N, partial>(b, row + k, column + q * lanes<N>, count, rows - k, some[q]);
+        else
+          some[q][0] = load_lanes<N, partial>(b, row + k, column + q * lanes<N>, count);
+      });
+      unrolled<n>([&]<int j>() __attribute__((always_inline)) {
+        if (k + j >= rows) return;
         N x[registers];
-        unrolled<registers>([&]<int q>() __attribute__((always_inline)) {
-          x[q] = load_lanes<N, partial>(b, row + k, column + q * lanes<N>, count);
-        });
-        work(k, x);
-      }
-    } else {
-      constexpr int n = rows_at_once<T>;
-#pragma GCC unroll 16
-      for (int64_t k = begin; k < end; k += n) {
-        N some[registers][n];
-        unrolled<registers>([&]<int q>() __attribute__((always_inline)) {
-          load_rows<N, partial>(b, row + k, column + q * lanes<N>, count, end - k, some[q]);
-        });
-        unrolled<n>([&]<int j>() __attribute__((always_inline)) {
-          if (k + j >= end) return;
-          N x[registers];
-          unrolled<registers>([&]<int q>() __attribute__((always_inline)) { x[q] = some[q][j]; });
-          work(k + j, x);
-        });
-      }
-    }
+        unrolled<registers>([&]<int q>() __attribute__((always_inline)) { x[q] = some[q][j]; });
+        work(k + j, x);
+      });
+    };
+    if constexpr (known > 0)
+      unrolled<(known + n - 1) / n>([&]<int i>() __attribute__((always_inline)) { take(i * n); });
+    else
+      for (int64_t k = 0; k < rows; k += n) take(k);
   }
 
   // Calls work.operator()<registers, partial>(N{}, column, count) for all columns, with up to `most` registers. With

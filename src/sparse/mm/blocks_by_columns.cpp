@@ -53,7 +53,7 @@ template <class T, class N, int rows> struct by_real_rows : ending_with_beta<T, 
 // Blocks of 2 and 3 by columns: one sum for the whole block row, which alpha meets at the end.
 template <class T, class N, int rows> struct running_through {
   static constexpr taking products = taking::singly;
-  static constexpr int run = 0;
+  static constexpr int run = rows;
   N alpha, beta;
   bool reads_c;
 
@@ -133,7 +133,7 @@ template <class T, class N, int rows> struct by_rounded_fours : ending_with_beta
   int64_t size;
 
   template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
-    const auto add_term = [&](N &to, int64_t k, bool) __attribute__((always_inline)) {
+    const auto add_term = [&](N & to, int64_t k, bool) __attribute__((always_inline)) {
       to = plain_step::add<N, true>(to, times<N>(this->alpha, a(k)), x(k));
     };
     sum = sum_row<rounded_by_4>(0, size, one_at_a_time<N>(add_term), sum);

@@ -90,7 +90,8 @@ template <int rows, int run, class T> static void multiply_tiles(int64_t start, 
         for (int64_t row = 0; row < p.a.size; row += rows)
           multiply_tile<T, N, rows, registers, run, partial>(p, by, i, row, column, count);
     };
-    p.template each_columns<registers_for<T>(rows > 0 ? rows : 4), std::is_same_v<T, zelk_complex_float> && run != 8>(multiply, last_apart);
+    p.template each_columns<registers_for<T>(rows > 0 ? rows : 4), std::is_same_v<T, zelk_complex_float> && run != 8>(
+        multiply, last_apart);
   }
 }
 

@@ -31,8 +31,8 @@ template <class T> static dense_matrix<T> read_as(const sparse_descr &descr, den
   return a;
 }
 
-template <class T> static sparse_status multiply(sparse_handle *a, int32_t operation, const sparse_descr &descr, T alpha,
-                                                 const dense_operand<T> &b, T beta, dense_operand<T> &c) {
+template <class T> static sparse_status multiply(sparse_handle *a, int32_t operation, const sparse_descr &descr,
+                                                 T alpha, const dense_operand<T> &b, T beta, dense_operand<T> &c) {
   return ZELK_CORE_SPARSE_MM(operation, &alpha, a, descr, b.by_rows ? sparse_row_major : sparse_column_major, b.data,
                              b.columns, b.ld, &beta, c.data, c.ld);
 }
@@ -214,8 +214,9 @@ TEST(sparse_mm, refuses_wrong_arguments) {
       {9, sparse_row_major, 5, 9, 9, sparse_invalid_value},
   };
   for (const auto &[operation, layout, n, ldb, ldc, status] : cases) {
-    EXPECT_EQ(ZELK_CORE_SPARSE_MM(operation, &one, stored.handle, general, layout, b.data(), n, ldb, &one, c.data(), ldc),
-              status)
+    EXPECT_EQ(
+        ZELK_CORE_SPARSE_MM(operation, &one, stored.handle, general, layout, b.data(), n, ldb, &one, c.data(), ldc),
+        status)
         << operation << " " << layout << " " << n << " " << ldb << " " << ldc;
   }
   EXPECT_EQ(ZELK_CORE_SPARSE_MM(sparse_as_is, &one, stored.handle, general, sparse_row_major, b.data(), 5, 5, nullptr,
