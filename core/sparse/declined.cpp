@@ -12,8 +12,6 @@ using namespace zelk::ZELK_WIDTH;
   }
 NO_OPTIMIZER(csr_mm)
 NO_OPTIMIZER(csr_symgs)
-NO_OPTIMIZER(csr_lu_smoother)
-NO_OPTIMIZER(csr_sorv)
 NO_OPTIMIZER(bsr_mv)
 NO_OPTIMIZER(bsr_mm)
 NO_OPTIMIZER(bsr_lu_smoother)
