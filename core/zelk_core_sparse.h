@@ -9,12 +9,14 @@
 #if ZELK_INDEX_BITS == 32
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i4
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i4
+#define ZELK_CORE_SPARSE_MM zelk_core_sparse_mm_i4
 #define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i4
 #define ZELK_CORE_SPARSE_TRSM zelk_core_sparse_trsm_i4
 #define ZELK_CORE_SMOOTHER(name) zelk_core_sparse_##name##_i4
 #else
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i8
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i8
+#define ZELK_CORE_SPARSE_MM zelk_core_sparse_mm_i8
 #define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i8
 #define ZELK_CORE_SPARSE_TRSM zelk_core_sparse_trsm_i8
 #define ZELK_CORE_SMOOTHER(name) zelk_core_sparse_##name##_i8
@@ -109,6 +111,15 @@ ZELK_BEGIN
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha,
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
+
+/* C := alpha·op(A)·B + beta·C for the same matrices and dense ones with so many columns, whose lines, columns or rows as
+ * the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
+ * their number, and on optimizing, but not on threads. */
+ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha,
+                                              zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
+                                              int32_t layout, const void *b, zelk::ZELK_WIDTH::index_t columns,
+                                              zelk::ZELK_WIDTH::index_t ldb, const void *beta, void *c,
+                                              zelk::ZELK_WIDTH::index_t ldc);
 
 /* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix, or with a triangle, a block triangle or the
  * block diagonal of a BSR one; with what the matrix was optimized for, and then on several threads if that pays.

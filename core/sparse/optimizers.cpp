@@ -13,6 +13,12 @@ sparse_status ZELK_CORE_SPARSE(optimize_csr_dotmv)(sparse_handle *handle, sparse
                                                    sparse_opt_workspace *) {
   return prepare_product(*handle, *hint, true);
 }
+sparse_status ZELK_CORE_SPARSE(optimize_csr_mm)(sparse_handle *handle, sparse_hint_node *hint, sparse_opt_workspace *) {
+  return prepare_ranges(*handle, *hint);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_bsr_mm)(sparse_handle *handle, sparse_hint_node *hint, sparse_opt_workspace *) {
+  return prepare_ranges(*handle, *hint);
+}
 sparse_status ZELK_CORE_SPARSE(optimize_csr_trsv)(sparse_handle *handle, sparse_hint_node *hint,
                                                   sparse_opt_workspace *) {
   return prepare_solve(*handle, *hint);

@@ -159,6 +159,47 @@ ZELK_SPBLAS_BOTH(dzeros, ZELK_SPBLAS_ZEROS_ARGS, double)
 ZELK_SPBLAS_BOTH(czeros, ZELK_SPBLAS_ZEROS_ARGS, zelk_complex_float)
 ZELK_SPBLAS_BOTH(zzeros, ZELK_SPBLAS_ZEROS_ARGS, zelk_complex_double)
 
+/* ---- partial results ----
+ *
+ * Vectors that threads have computed apart are added to y. Calls can share y if their elements differ. How an element
+ * is rounded depends on its place among those of the call. */
+
+/* Adds parts - 1 columns, ld elements apart, to the elements `first` to `last`, counted from 1. */
+#define ZELK_SPBLAS_SPLIT_ARGS(I, T)                                                                                   \
+  (const I *first, const I *last, const I *parts, const I *ld, const T *partials, T *y)
+
+ZELK_SPBLAS_BOTH(ssplit_par, ZELK_SPBLAS_SPLIT_ARGS, float)
+ZELK_SPBLAS_BOTH(dsplit_par, ZELK_SPBLAS_SPLIT_ARGS, double)
+ZELK_SPBLAS_BOTH(csplit_par, ZELK_SPBLAS_SPLIT_ARGS, zelk_complex_float)
+ZELK_SPBLAS_BOTH(zsplit_par, ZELK_SPBLAS_SPLIT_ARGS, zelk_complex_double)
+
+/* Adds to the n elements of y chunk number first_part, each n elements long, of the vectors partials[first_part - 1] to
+ * partials[part_end - 2]. Others in the list aren't read. */
+#define ZELK_SPBLAS_SPLIT_LOWER_ARGS(I, T)                                                                             \
+  (const I *part_end, const I *n, const I *first_part, const void *unused, const T *const *partials, T *y)
+
+ZELK_SPBLAS_BOTH(ssplit_syml_par, ZELK_SPBLAS_SPLIT_LOWER_ARGS, float)
+ZELK_SPBLAS_BOTH(dsplit_syml_par, ZELK_SPBLAS_SPLIT_LOWER_ARGS, double)
+ZELK_SPBLAS_BOTH(csplit_syml_par, ZELK_SPBLAS_SPLIT_LOWER_ARGS, zelk_complex_float)
+ZELK_SPBLAS_BOTH(zsplit_syml_par, ZELK_SPBLAS_SPLIT_LOWER_ARGS, zelk_complex_double)
+
+/* Adds to the n elements of y those of partials[1] to partials[last_part]: the last of them from its beginning on, and
+ * every one before it from a place `stride` elements farther on. */
+#define ZELK_SPBLAS_SPLIT_UPPER_ARGS(I, T)                                                                             \
+  (const I *n, const I *stride, const I *last_part, const void *unused, const T *const *partials, T *y)
+
+ZELK_SPBLAS_BOTH(ssplit_symu_par, ZELK_SPBLAS_SPLIT_UPPER_ARGS, float)
+ZELK_SPBLAS_BOTH(dsplit_symu_par, ZELK_SPBLAS_SPLIT_UPPER_ARGS, double)
+ZELK_SPBLAS_BOTH(csplit_symu_par, ZELK_SPBLAS_SPLIT_UPPER_ARGS, zelk_complex_float)
+ZELK_SPBLAS_BOTH(zsplit_symu_par, ZELK_SPBLAS_SPLIT_UPPER_ARGS, zelk_complex_double)
+
+/* Work memory of so many bytes, at a multiple of 128, or null: where it is refused, and for no bytes. The size has 64
+ * bits under both names. spfree gets the address of the block's address, and leaves that as it is. */
+ZELK_EXPORT void *zelk_spblas_lp64_avx2_spmalloc(const int64_t *size);
+ZELK_EXPORT void *zelk_spblas_avx2_spmalloc(const int64_t *size);
+ZELK_EXPORT void zelk_spblas_lp64_avx2_spfree(void *const *block);
+ZELK_EXPORT void zelk_spblas_avx2_spfree(void *const *block);
+
 ZELK_END
 
 #endif

@@ -3,6 +3,7 @@
 
 #include "simd/width.h"
 #include "zelk_avx2/sparse_esb.h"
+#include "zelk_avx2/sparse_mm.h"
 #include "zelk_avx2/sparse_mv.h"
 #include "zelk_avx2/sparse_product.h"
 #include "zelk_avx2/sparse_smooth.h"
@@ -12,6 +13,8 @@ namespace zelk::ZELK_WIDTH {
 
 // Products with vectors: of CSR and CSC matrices, ranges of rows, slices and tiles of diagonals.
 template <class T> struct mv_kernels;
+// Products with dense matrices, which lie by rows or by columns.
+template <class T> struct mm_kernels;
 // Rows of products and sums of sparse matrices.
 template <class T> struct row_kernels;
 // Solves with CSR matrices, a row a call, and with dense triangles; products with matrices as solves keep them.
@@ -39,6 +42,11 @@ template <class T> struct smooth_kernels;
     static constexpr auto *slices_dot_8 = ZELK_SPARSE(letter##_ESB_SpDOTMV_8);                                         \
     static constexpr auto *slices_dot_4 = ZELK_SPARSE(letter##_ESB_SpDOTMV_4);                                         \
     static constexpr auto *diagonals = ZELK_SPARSE(letter##_dia_mv_ker);                                               \
+  };                                                                                                                   \
+  template <> struct mm_kernels<T> {                                                                                   \
+    static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_mm_c_ker);                                          \
+    static constexpr auto *by_columns = ZELK_SPARSE(letter##_csr_ng_n_mm_f_ker);                                       \
+    static constexpr auto *blocks = ZELK_SPARSE(letter##_bsr_ng_n_mm_rows);                                            \
   };                                                                                                                   \
   template <> struct solve_kernels<T> {                                                                                \
     static constexpr auto *lower_row = ZELK_SPARSE(letter##_csr_ntl_sv_ker);                                           \

@@ -90,6 +90,22 @@ TEST(executions, take_lines_of_some_length_and_precision) {
   EXPECT_EQ(status(CONV_DIRECT, 5, CONV_DOUBLE), -2332);
 }
 
+// Some methods count the whole result's elements in 32 bits.
+TEST(executions, refuse_too_long_results) {
+  const int32_t sizes[] = {INT32_MAX, INT32_MAX}, one[] = {1, 1}, none[] = {0, 0};
+  const struct {
+    int32_t rank, mode, precision;
+  } cases[] = {{1, 0, CONV_DOUBLE}, {1, CONV_DIRECT, CONV_SINGLE}, {2, CONV_DIRECT, CONV_DOUBLE}};
+  for (const auto &[rank, mode, precision] : cases) {
+    conv_task *task = nullptr;
+    ASSERT_EQ(zelk_conv_avx2_newtask(&task, CONV_CONVOLUTION, 0, mode, CONV_REAL, precision, rank, sizes, sizes, one),
+              0);
+    double x = 1, z = 0;
+    EXPECT_EQ(zelk_conv_avx2_exec(task, &x, none, &x, none, &z, nullptr), -2302) << rank << " " << mode;
+    zelk_conv_avx2_deletetask(&task);
+  }
+}
+
 template <class T, class S> static void fail_in_turn(const description &what) {
   const std::vector<T> x = whole_numbers<T>(what.x.span()), y = whole_numbers<T>(what.y.span(), 2);
   const std::vector<T> untouched(what.z.span(), number<T>(77));

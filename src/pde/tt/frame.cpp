@@ -78,12 +78,18 @@ template <class T> static int64_t commit(const T *f, dfti_node **handle, int64_t
 
 template <class T> static int64_t run_type(int64_t type, const line<T> &t) {
   switch (type) {
-  case 0: return sine(t);
-  case 1: return cosine(t);
-  case 2: return staggered<T, false>(t);
-  case 3: return staggered<T, true>(t);
-  case 4: return quarter_wave<T, false>(t);
-  default: return quarter_wave<T, true>(t);
+  case 0:
+    return sine(t);
+  case 1:
+    return cosine(t);
+  case 2:
+    return staggered<T, false>(t);
+  case 3:
+    return staggered<T, true>(t);
+  case 4:
+    return quarter_wave<T, false>(t);
+  default:
+    return quarter_wave<T, true>(t);
   }
 }
 

@@ -1,0 +1,171 @@
+// Sums of rows side by side, a lane for each. A row's terms join its sum one after the other, so only rows that know
+// nothing of each other keep the processor busy.
+#pragma once
+
+#include "simd/transpose.h"
+#include "xblas/update.h"
+
+namespace zelk {
+
+// Element (i, j) lies at a[i * row + j * column].
+template <class T> struct matrix_steps {
+  const T *a;
+  int64_t row, column;
+  bool conjugates = false;
+
+  matrix_steps from(int64_t i, int64_t j) const { return {a + i * row + j * column, row, column, conjugates}; }
+};
+
+// x, or its head and its tail.
+template <class T, int vectors> struct factors {
+  const T *x[vectors];
+  int64_t inc;
+
+  factors from(int64_t j) const {
+    factors later = *this;
+    for (const T *&x : later.x) x += j * inc;
+    return later;
+  }
+};
+
+template <class A, int vectors> using row_sums = abreast<typename A::sum, vectors>;
+// Registers of rows that run side by side: as many as there are registers for their sums.
+template <class A, int vectors>
+inline constexpr int side = std::max(1, 4 / vectors / (is_complex<typename A::element> ? 2 : 1));
+template <class A, int vectors> inline constexpr int64_t block_rows = side<A, vectors> *A::width;
+
+// ---- elements into lanes ----
+
+// Lane i of a register holds element lane_order<N>(i).
+template <class N> constexpr int lane_order(int lane) {
+  if constexpr (is_complex<N>)
+    return parts_order<real_of<N>>(lane);
+  else
+    return lane;
+}
+
+// As many elements of as many rows: tile[j] gets column j.
+template <class N, class T> ZELK_INLINE void load_transposed(const T *a, int64_t line, N (&tile)[lanes<N>]) {
+  constexpr int width = lanes<N>;
+  using V = real_of<N>;
+  V re[width], im[width];
+#pragma GCC unroll 8
+  for (int i = 0; i < width; ++i) {
+    const N row = load_lanes<N>(a + lane_order<N>(i) * line);
+    if constexpr (is_complex<N>) {
+      re[i] = row.re;
+      im[i] = row.im;
+    } else {
+      re[i] = row;
+    }
+  }
+  transpose(re);
+  if constexpr (is_complex<N>) transpose(im);
+#pragma GCC unroll 8
+  for (int i = 0; i < width; ++i) {
+    if constexpr (is_complex<N>)
+      tile[lane_order<N>(i)] = {re[i], im[i]};
+    else
+      tile[i] = re[i];
+  }
+}
+
+// Column j of a block goes to to[j * registers] and the registers behind it. Zeros stand for what isn't there: beyond
+// the rows, and where i + j lies outside `begin` to `end` - 1.
+template <int registers, class N, class T> void pack_block(const matrix_steps<T> &a, int64_t rows, int64_t columns,
+                                                           N *to, int64_t begin = 0, int64_t end = INT64_MAX) {
+  constexpr int64_t width = lanes<N>;
+  for (int64_t i = 0; i < registers * width; i += width) {
+    for (int64_t j = 0; j < columns; j += width) {
+      const T *const first = a.from(i, j).a;
+      N tile[width];
+      if (i + width > rows || j + width > columns || i + j < begin || end - (i + j) < 2 * width - 1) {
+        for (int64_t c = 0; c < width; ++c) {
+          T column[width] = {};
+          for (int64_t r = 0; r < width; ++r) {
+            const int64_t both = i + r + j + c;
+            if (i + r < rows && j + c < columns && both >= begin && both < end)
+              column[r] = load<T>(first + r * a.row + c * a.column);
+          }
+          tile[c] = load_lanes<N>(column);
+        }
+      } else if (a.row != 1 && a.column == 1) {
+        load_transposed(first, a.row, tile);
+      } else {
+        for (int64_t c = 0; c < width; ++c) {
+          const T *const column = first + c * a.column;
+          tile[c] = a.row == 1 ? load_lanes<N>(column) : gather<N>(column, a.row);
+        }
+      }
+      for (int64_t c = 0; c < std::min(width, columns - j); ++c) to[(j + c) * registers + i / width] = tile[c];
+    }
+  }
+}
+
+// ---- sums ----
+
+// Columns 0 to `columns` - 1 join the sums of a block. term(j, r, v) is their product with vector v in register r.
+template <class A, int vectors, class Term>
+ZELK_INLINE void add_columns(int64_t columns, row_sums<A, vectors> *sums, const Term &term) {
+  constexpr int registers = side<A, vectors>;
+  row_sums<A, vectors> sum[registers];
+#pragma GCC unroll 4
+  for (int r = 0; r < registers; ++r) sum[r] = sums[r];
+  for (int64_t j = 0; j < columns; ++j) {
+#pragma GCC unroll 4
+    for (int r = 0; r < registers; ++r) {
+#pragma GCC unroll 2
+      for (int v = 0; v < vectors; ++v) sum[r].of[v] = sum[r].of[v] + term(j, r, v);
+    }
+  }
+#pragma GCC unroll 4
+  for (int r = 0; r < registers; ++r) sums[r] = sum[r];
+}
+
+// An element of x in all lanes.
+template <class A, class T> ZELK_INLINE typename A::number spread_factor(const T *x) {
+  using R = lane_type<typename A::V>;
+  return spread<typename A::number>(as<std::conditional_t<is_complex<T>, complex_of<R>, R>>(load<T>(x)));
+}
+
+// Conjugated where `signs` are negative.
+template <class N, class V> ZELK_INLINE N turned(N a, V signs) {
+  if constexpr (is_complex<N>) a.im = flip_signs(a.im, signs);
+  return a;
+}
+
+// A matrix whose rows or columns lie along memory joins the sums of its rows, whose registers fill whole blocks.
+template <class A, int vectors, class T> void add_rectangle(const matrix_steps<T> &a, int64_t rows, int64_t columns,
+                                                            const factors<T, vectors> &x, row_sums<A, vectors> *sums) {
+  using N = typename A::number;
+  using V = typename A::V;
+  constexpr int registers = side<A, vectors>, most = 32;
+  constexpr int64_t width = A::width, block = block_rows<A, vectors>;
+  const V signs = broadcast<V>(a.conjugates ? -1 : 1);
+  const int64_t pass = a.row == 1 && rows > block ? 8 : most; // more columns than 8 are more than memory serves well
+  for (int64_t j = 0; j < columns; j += pass) {
+    const int64_t count = std::min(pass, columns - j);
+    const factors<T, vectors> by = x.from(j);
+    const auto factor = [&](int64_t c, int v) { return spread_factor<A>(by.x[v] + c * by.inc); };
+    int64_t i = 0;
+    if (a.row == 1) {
+      for (; rows - i >= block; i += block) {
+        const T *const first = a.from(i, j).a;
+        add_columns<A, vectors>(
+            count, sums + i / width, [&](int64_t c, int r, int v) __attribute__((always_inline)) {
+              return A::product(turned(load_lanes<N>(first + c * a.column + r * width), signs), factor(c, v));
+            });
+      }
+    }
+    for (; i < rows; i += block) {
+      N packed[most * registers];
+      pack_block<registers>(a.from(i, j), rows - i, count, packed);
+      add_columns<A, vectors>(
+          count, sums + i / width, [&](int64_t c, int r, int v) __attribute__((always_inline)) {
+            return A::product(turned(packed[c * registers + r], signs), factor(c, v));
+          });
+    }
+  }
+}
+
+} // namespace zelk
