@@ -172,7 +172,9 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
   const auto check = [](auto element) {
     using T = decltype(element);
     const int64_t blocks = zelk_core_live_blocks();
-    zelk_jit_gemm_generator kernel = {kernel_functions, 202};
+    zelk_jit_gemm_generator kernel = {};
+    kernel.functions = kernel_functions;
+    kernel.kind = 202;
     const auto fill = [](auto *record) {
       for (void *&buffer : record->buffers) buffer = allocate(1);
     };
