@@ -130,20 +130,20 @@ static sparse_status check_relaxation(int32_t sor_type, const sparse_handle &a, 
 
 using namespace zelk::ZELK_WIDTH;
 
-sparse_status ZELK_CORE_SMOOTHER(symgs)(int32_t operation, sparse_handle *matrix, sparse_descr descr, const void *alpha,
-                                        const void *b, void *x) {
+sparse_status ZELK_CORE_OF_HANDLE(symgs)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
+                                         const void *alpha, const void *b, void *x) {
   if (!matrix || !alpha || !b || !x) return sparse_not_initialized;
   return smooth(operation, *matrix, descr, alpha, b, x, nullptr);
 }
 
-sparse_status ZELK_CORE_SMOOTHER(symgs_mv)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
-                                           const void *alpha, const void *b, void *x, void *y) {
+sparse_status ZELK_CORE_OF_HANDLE(symgs_mv)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
+                                            const void *alpha, const void *b, void *x, void *y) {
   if (!matrix || !alpha || !b || !x || !y) return sparse_not_initialized;
   return smooth(operation, *matrix, descr, alpha, b, x, y);
 }
 
-sparse_status ZELK_CORE_SMOOTHER(lu_smoother)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
-                                              const void *b, void *x) {
+sparse_status ZELK_CORE_OF_HANDLE(lu_smoother)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
+                                               const void *b, void *x) {
   if (!matrix || !b || !x) return sparse_not_initialized;
   if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
   if (matrix->format != sparse_csr || operation != sparse_as_is || descr.type != sparse_general)
@@ -155,8 +155,8 @@ sparse_status ZELK_CORE_SMOOTHER(lu_smoother)(int32_t operation, sparse_handle *
   });
 }
 
-sparse_status ZELK_CORE_SMOOTHER(sorv)(int32_t sor_type, sparse_handle *matrix, sparse_descr descr, const void *omega,
-                                       const void *alpha, const void *b, void *x) {
+sparse_status ZELK_CORE_OF_HANDLE(sorv)(int32_t sor_type, sparse_handle *matrix, sparse_descr descr, const void *omega,
+                                        const void *alpha, const void *b, void *x) {
   if (!matrix || !omega || !alpha || !b || !x) return sparse_not_initialized;
   if (const sparse_status status = check_relaxation(sor_type, *matrix, descr)) return status;
   if (matrix->rows == 0) return sparse_success;

@@ -87,6 +87,10 @@ template <class T> struct smooth_kernels;
     static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
     static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
     static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
+    static constexpr auto *syprd_by_rows = ZELK_SPARSE(letter##_csr__g_n_syprd_c_ker);                                 \
+    static constexpr auto *syprd_by_columns = ZELK_SPARSE(letter##_csr__g_n_syprd_f_ker);                              \
+    static constexpr auto *syrkd_by_rows = ZELK_SPARSE(letter##_csr__g_n_syrkd_alf_c_ker);                             \
+    static constexpr auto *syrkd_by_columns = ZELK_SPARSE(letter##_csr__g_n_syrkd_alf_f_ker);                          \
     static constexpr auto *add_sorted = ZELK_SPARSE(letter##_add_sorted_ker);                                          \
     static constexpr auto *add_unsorted = ZELK_SPARSE(letter##_add_unsorted_ker);                                      \
   };

@@ -107,9 +107,9 @@ template <class T> static void check_symgs(sparse_handle *handle, const dense_ma
     solution.elements = want;
 
     guarded<T> x(start), other(start), y(nans<T>(n));
-    ASSERT_EQ(ZELK_CORE_SMOOTHER(symgs)(sparse_as_is, handle, descr, &alpha, b, x), sparse_success);
+    ASSERT_EQ(ZELK_CORE_OF_HANDLE(symgs)(sparse_as_is, handle, descr, &alpha, b, x), sparse_success);
     expect_close(x, want);
-    ASSERT_EQ(ZELK_CORE_SMOOTHER(symgs_mv)(sparse_transposed, handle, descr, &alpha, b, other, y), sparse_success);
+    ASSERT_EQ(ZELK_CORE_OF_HANDLE(symgs_mv)(sparse_transposed, handle, descr, &alpha, b, other, y), sparse_success);
     expect_close(other, want);
     const auto product = widened(a) * solution;
     for (index_t i = 0; i < n; ++i) { // terms as large as the diagonal cancel
@@ -154,7 +154,7 @@ template <class T> static void check_lu(sparse_handle *handle, const dense_matri
   guarded<T> x(whole_numbers<T>(a.rows, 4));
   auto want = widened<model_of<T>>(x.values());
   smooth_both_ways(widened(a), widened<model_of<T>>(b.values()), want);
-  ASSERT_EQ(ZELK_CORE_SMOOTHER(lu_smoother)(sparse_as_is, handle, {sparse_general, 0, 0}, b, x), sparse_success);
+  ASSERT_EQ(ZELK_CORE_OF_HANDLE(lu_smoother)(sparse_as_is, handle, {sparse_general, 0, 0}, b, x), sparse_success);
   expect_close(x, want);
 }
 
@@ -225,7 +225,7 @@ TEST(sparse_smooth, packs_what_fits) {
     ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
     EXPECT_EQ(handle->applied.lu_smoother != nullptr, fits) << entries << " from " << column;
     std::vector<double> x(n), b(n, 4);
-    ASSERT_EQ(ZELK_CORE_SMOOTHER(lu_smoother)(sparse_as_is, handle, {sparse_general, 0, 0}, b.data(), x.data()),
+    ASSERT_EQ(ZELK_CORE_OF_HANDLE(lu_smoother)(sparse_as_is, handle, {sparse_general, 0, 0}, b.data(), x.data()),
               sparse_success);
     EXPECT_EQ(x[0], (4 - double(entries)) / 4) << entries << " from " << column;
     EXPECT_EQ(x[n - 1], 2);
@@ -249,7 +249,7 @@ static void check_relaxation(sparse_handle *handle, const dense_matrix<T> &a, co
     for (index_t i = 0; i < a.rows; ++i)
       relax_row(widened(a), i, as<model_of<T>>(omega), widened<model_of<T>>(b.values()), want);
     guarded<T> x(start);
-    ASSERT_EQ(ZELK_CORE_SMOOTHER(sorv)(sparse_sor_first, handle, descr, &omega, &alpha, b, x), sparse_success);
+    ASSERT_EQ(ZELK_CORE_OF_HANDLE(sorv)(sparse_sor_first, handle, descr, &omega, &alpha, b, x), sparse_success);
     expect_close(x, want);
   }
 }
@@ -309,14 +309,14 @@ TEST(sparse_smooth, leaves_vectors_alone_when_it_fails) {
     using smoother = sparse_status (*)(sparse_handle *, const T &, const T *, T *, T *);
     const smoother smoothers[] = {
         [](sparse_handle *handle, const T &alpha, const T *b, T *x, T *y) {
-          return ZELK_CORE_SMOOTHER(symgs_mv)(10, handle, {sparse_symmetric, sparse_lower, sparse_non_unit}, &alpha, b,
-                                              x, y);
+          return ZELK_CORE_OF_HANDLE(symgs_mv)(10, handle, {sparse_symmetric, sparse_lower, sparse_non_unit}, &alpha, b,
+                                               x, y);
         },
         [](sparse_handle *handle, const T &, const T *b, T *x, T *) {
-          return ZELK_CORE_SMOOTHER(lu_smoother)(10, handle, {sparse_general, 0, 0}, b, x);
+          return ZELK_CORE_OF_HANDLE(lu_smoother)(10, handle, {sparse_general, 0, 0}, b, x);
         },
         [](sparse_handle *handle, const T &alpha, const T *b, T *x, T *) {
-          return ZELK_CORE_SMOOTHER(sorv)(110, handle, {sparse_general, 0, 0}, &alpha, &alpha, b, x);
+          return ZELK_CORE_OF_HANDLE(sorv)(110, handle, {sparse_general, 0, 0}, &alpha, &alpha, b, x);
         }};
     for (const smoother smooth : smoothers) {
       EXPECT_EQ(smooth(incomplete.handle, two, b, x, y), sparse_invalid_value);
@@ -333,7 +333,7 @@ TEST(sparse_smooth, leaves_vectors_alone_when_it_fails) {
           });
     }
     const auto symgs = [&](int32_t operation, const sparse_descr &descr) {
-      return ZELK_CORE_SMOOTHER(symgs)(operation, whole.handle, descr, &two, b, x);
+      return ZELK_CORE_OF_HANDLE(symgs)(operation, whole.handle, descr, &two, b, x);
     };
     const sparse_status conjugated = is_complex<T> ? sparse_not_supported : sparse_success;
     EXPECT_EQ(symgs(sparse_as_is, {sparse_symmetric, sparse_lower, sparse_unit}), sparse_not_supported);
@@ -342,14 +342,14 @@ TEST(sparse_smooth, leaves_vectors_alone_when_it_fails) {
     EXPECT_EQ(symgs(sparse_conjugate_transposed, symmetric), conjugated);
     EXPECT_EQ(symgs(9, symmetric), sparse_invalid_value);
     const auto sor = [&](int32_t type, sparse_handle *handle, const sparse_descr &descr) {
-      return ZELK_CORE_SMOOTHER(sorv)(type, handle, descr, &two, &two, b, x);
+      return ZELK_CORE_OF_HANDLE(sorv)(type, handle, descr, &two, &two, b, x);
     };
     EXPECT_EQ(sor(111, whole.handle, {sparse_general, 0, 0}), sparse_not_supported);
     EXPECT_EQ(sor(110, whole.handle, symmetric), sparse_not_supported);
     const smooth_handle<T> tall(dense_matrix<T>(9, 4), {});
     EXPECT_EQ(sor(110, tall.handle, {sparse_general, 0, 0}), sparse_invalid_value);
-    EXPECT_EQ(ZELK_CORE_SMOOTHER(lu_smoother)(10, tall.handle, {sparse_general, 0, 0}, b, x), sparse_invalid_value);
-    EXPECT_EQ(ZELK_CORE_SMOOTHER(lu_smoother)(11, whole.handle, {sparse_general, 0, 0}, b, x), sparse_not_supported);
+    EXPECT_EQ(ZELK_CORE_OF_HANDLE(lu_smoother)(10, tall.handle, {sparse_general, 0, 0}, b, x), sparse_invalid_value);
+    EXPECT_EQ(ZELK_CORE_OF_HANDLE(lu_smoother)(11, whole.handle, {sparse_general, 0, 0}, b, x), sparse_not_supported);
   });
 }
 
