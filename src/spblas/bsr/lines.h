@@ -38,8 +38,17 @@ template <class T, bool conjugates = false> struct scaled_lines {
   using E = element_register<T>;
   T alpha;
   int64_t size;
+  // Single precision only: what lies behind whole steps of eight lines has its own rounding.
+  bool has_short_ends = false;
+  bool has_eights = true;      // else all lines come one by one
+  bool has_usual_ends = false; // complex types only: behind whole steps entries are rounded as in them
 
-  ZELK_INLINE int64_t in_eights() const { return size / 8 * 8; }
+  ZELK_INLINE int64_t in_eights() const { return has_eights ? size / 8 * 8 : 0; }
+  // The elements that single lines update alike.
+  ZELK_INLINE int64_t straight(int64_t length) const {
+    if (is_complex<T> && conjugates) return length;
+    return !has_eights && size < 4 ? length / 2 * 2 : length / 4 * 4;
+  }
 
   ZELK_INLINE auto products(const T *line, const T *x) const {
     return products_of(scaled_in_a_row<T, conjugates>{line, alpha}, in_a_row<T>{x});
@@ -49,27 +58,60 @@ template <class T, bool conjugates = false> struct scaled_lines {
   void dots(const T *block, const T *x, T *y) const {
     for (int64_t i = 0; i < in_eights(); ++i) {
       const T *const line = block + i * size;
-      E sum = sum_row<order_of_eight<T>>(0, size, products(line, x), load<E>(y + i));
+      E sum = load<E>(y + i);
+      if (std::is_same_v<T, float> && has_short_ends)
+        sum = sum_row<by_8>(0, size, products(line, x), sum);
+      else
+        sum = sum_row<order_of_eight<T>>(0, size, products(line, x), sum);
       if constexpr (is_complex<T>) {
         constexpr int64_t step = order_of_eight<T>.stages[0].entries;
-        const bool usual = !conjugates && i % 4 == 3;
+        const bool usual = has_usual_ends || (!conjugates && i % 4 == 3);
         for (int64_t k = size / step * step; k < size; ++k) {
           const E a = load<E>(line + k);
-          const E t =
-              usual ? scaled_entry(alpha, a) : times<T>(conjugates ? conjugate<T>(a) : a, broadcast_element<E>(alpha));
+          const E t = usual ? scaled_entry<conjugates>(alpha, a)
+                            : times<T>(conjugates ? conjugate<T>(a) : a, broadcast_element<E>(alpha));
           sum = add_half_fused<T>(sum, load<E>(x + k), t);
         }
       }
       store(y + i, sum);
     }
-    for (int64_t i = in_eights(); i < size; ++i)
-      store(y + i, sum_row<order_of_one<T>>(0, size, products(block + i * size, x), load<E>(y + i)));
+    for (int64_t i = in_eights(); i < size; ++i) dot(block + i * size, size, x, y + i);
+  }
+
+  // A single line, or a part of it: y := y + line · x.
+  ZELK_INLINE void dot(const T *line, int64_t length, const T *x, T *y) const {
+    store(y, sum_row<order_of_one<T>>(0, length, products(line, x), load<E>(y)));
   }
 
   // y := y + line 0 · x[0] + line 1 · x[1] ...
   void updates(const T *block, const T *x, T *y) const {
     for (int64_t j = 0; j < in_eights(); j += 8) add_eight(block + j * size, x + j, y);
-    if (in_eights() < size) add_others(block + in_eights() * size, size - in_eights(), x + in_eights(), y);
+    for (int64_t j = in_eights(); j < size; j += 8)
+      update(block + j * size, size, x + j, y, std::min<int64_t>(8, size - j));
+  }
+
+  // Up to eight single lines, or parts of them: y := y + line 0 · x[0] + line 1 · x[1] ...
+  void update(const T *lines, int64_t length, const T *x, T *y, int64_t count = 1) const {
+    const int64_t straight = this->straight(length);
+    if constexpr (is_complex<T>) {
+      in_steps(0, straight, [=, this]<class N>(N, int64_t i) {
+        N sum = load_lanes<N>(y + i);
+        for (int64_t k = 0; k < count; ++k)
+          sum = plain_step::add<T, false>(sum, scaled_entry<conjugates>(alpha, load_lanes<N>(lines + k * size + i)),
+                                          spread<N>(load<T>(x + k)));
+        store_lanes(y + i, sum);
+      });
+    } else {
+      T scaled_x[8];
+      for (int64_t k = 0; k < count; ++k) scaled_x[k] = alpha * load<T>(x + k);
+      add_straight(lines, size, count, scaled_x, straight, y);
+    }
+    for (int64_t i = straight; i < length; ++i) {
+      E sum = load<E>(y + i);
+      for (int64_t k = 0; k < count; ++k)
+        sum = add_half_fused<T>(sum, load<E>(x + k), rounded_product<T>(load<E>(lines + k * size + i), alpha));
+      store(y + i, sum);
+    }
   }
 
   // y := y + line · x for the first `count` elements of a line. Real types may scale x instead.
@@ -89,14 +131,15 @@ template <class T, bool conjugates = false> struct scaled_lines {
   }
 
   // y := y + S·x for the diagonal block of a symmetric matrix, of which one triangle is read. Every line is a dot for
-  // its own element and an update of the others.
-  void symmetric(const T *block, bool ends, own_terms how, bool has_diagonal, const T *x, T *y) const {
+  // its own element and an update of the others. For a skew-symmetric one, the two have alphas of opposite signs.
+  void symmetric(const T *block, bool ends, own_terms how, bool has_diagonal, const T *x, T *y, T own_alpha) const {
+    const scaled_lines own{own_alpha, size};
     for (int64_t p = 0; p < size; ++p) {
       const auto [first, count] = rest_of(p, ends);
       const T *const line = block + p * size, *const others = line + first;
       add_line(others, count, load<T>(x + p), y + first);
       E sum = load<E>(y + p);
-      const auto terms = products(others, x + first);
+      const auto terms = own.products(others, x + first);
       if constexpr (!is_complex<T>) {
         if (count > 0) sum = sum_row<order_of_one<T>>(0, count, terms) + sum; // +0 would turn a -0
       } else if (how == own_terms::as_dot) {
@@ -109,6 +152,15 @@ template <class T, bool conjugates = false> struct scaled_lines {
       if (has_diagonal) products(line + p, x + p).template add<false>(sum, 0);
       store(y + p, sum);
     }
+  }
+
+  // What eight lines of real numbers add to an element behind whole steps. `at` is where it lies in the first one.
+  ZELK_INLINE T sum_of_eight(const T *at, const T *x, const T *scaled_x) const {
+    const auto pair = [=, this](int k) {
+      const T first = load<T>(at + k * size), last = load<T>(at + (k + 4) * size) * scaled_x[k + 4];
+      return is_single<T> ? first * scaled_x[k] + last : fma(alpha * first, load<T>(x + k), last);
+    };
+    return (pair(0) + pair(2)) + (pair(1) + pair(3));
   }
 
 private:
@@ -155,38 +207,9 @@ private:
     } else {
       T scaled_x[8];
       for (int k = 0; k < 8; ++k) scaled_x[k] = alpha * load<T>(x + k);
-      const int64_t straight = is_single<T> ? size : size / 4 * 4;
+      const int64_t straight = is_single<T> && !has_short_ends ? size : size / 4 * 4;
       add_straight(lines, size, 8, scaled_x, straight, y);
-      for (int64_t i = straight; i < size; ++i) {
-        const auto pair = [&, this](int k) {
-          const T first = load<T>(lines + k * size + i), second = load<T>(lines + (k + 4) * size + i);
-          return fma(alpha * first, load<T>(x + k), second * scaled_x[k + 4]);
-        };
-        store(y + i, ((pair(0) + pair(2)) + (pair(1) + pair(3))) + load<T>(y + i));
-      }
-    }
-  }
-
-  void add_others(const T *lines, int64_t count, const T *x, T *y) const {
-    const int64_t straight = is_complex<T> && conjugates ? size : size / 4 * 4;
-    if constexpr (is_complex<T>) {
-      in_steps(0, straight, [=, this]<class N>(N, int64_t i) {
-        N sum = load_lanes<N>(y + i);
-        for (int64_t k = 0; k < count; ++k)
-          sum = plain_step::add<T, false>(sum, scaled_entry<conjugates>(alpha, load_lanes<N>(lines + k * size + i)),
-                                          spread<N>(load<T>(x + k)));
-        store_lanes(y + i, sum);
-      });
-    } else {
-      T scaled_x[8];
-      for (int64_t k = 0; k < count; ++k) scaled_x[k] = alpha * load<T>(x + k);
-      add_straight(lines, size, count, scaled_x, straight, y);
-    }
-    for (int64_t i = straight; i < size; ++i) {
-      E sum = load<E>(y + i);
-      for (int64_t k = 0; k < count; ++k)
-        sum = add_half_fused<T>(sum, load<E>(x + k), rounded_product<T>(load<E>(lines + k * size + i), alpha));
-      store(y + i, sum);
+      for (int64_t i = straight; i < size; ++i) store(y + i, sum_of_eight(lines + i, x, scaled_x) + load<T>(y + i));
     }
   }
 };

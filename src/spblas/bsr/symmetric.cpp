@@ -96,7 +96,8 @@ template <class T> struct symmetric_lines {
     }
   }
   void add_diagonal(const T *block, bool, bool ends, const T *x, T *y) const {
-    lines.symmetric(block, ends, !wide_index && !ends ? own_terms::as_dot : own_terms::one_by_one, true, x, y);
+    lines.symmetric(block, ends, !wide_index && !ends ? own_terms::as_dot : own_terms::one_by_one, true, x, y,
+                    lines.alpha);
   }
 };
 
@@ -128,7 +129,7 @@ template <int size, class T> struct medium_symmetric : symmetric_lines<T> {
   }
   void add_diagonal(const T *block, bool column_major, bool ends, const T *x, T *y) const {
     const bool by_4 = !wide_index && size == 6 && !column_major && !ends;
-    lines.symmetric(block, ends, by_4 ? own_terms::by_4 : own_terms::one_by_one, true, x, y);
+    lines.symmetric(block, ends, by_4 ? own_terms::by_4 : own_terms::one_by_one, true, x, y, lines.alpha);
   }
 };
 
