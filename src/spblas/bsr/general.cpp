@@ -96,7 +96,7 @@ template <int base, general_operation how, class T> static void multiply(const d
         });
       }
     } else if constexpr (base == 0 && is_plain) {
-      add_block_row<1>(p, i, rules_of_terms<term::fused, false>(alpha));
+      add_block_row(p, i, rules_of_terms<term::fused, false>(alpha));
     } else if constexpr (base == 0) {
       for_blocks(p.a, i, [&](const T *block, int64_t j) {
         add_block<term::fused, is_complex<T> && how == general_operation::conjugate_transposed>(p, alpha, block, true,
