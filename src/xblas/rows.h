@@ -35,7 +35,7 @@ template <class A, int vectors> inline constexpr int side = [] {
   if (A::is_extra && std::is_same_v<typename A::element, float> && vectors == 1) return 5; // few operations, long waits
   return 4 / vectors;
 }();
-template <class A, int vectors> inline constexpr int64_t block_rows = A::width *side<A, vectors>;
+template <class A, int vectors> inline constexpr int64_t block_rows = int64_t{A::width} * side<A, vectors>;
 
 // ---- elements into lanes ----
 
