@@ -1,0 +1,122 @@
+// Products of two blocks for dense results. The sums of eight neighbouring columns follow another order than those of
+// single ones.
+#include "sparse/block_products/dense.h"
+#include "sparse/block_products/sums.h"
+
+namespace zelk {
+
+// Rounded products, the last of which is fused.
+struct rounded_but_last {
+  using step = plain_step;
+  template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
+    auto sum = sum_row<rounded_one_by_one>(0, size - 1, terms);
+    terms.template add<false>(sum, size - 1);
+    return sum;
+  }
+};
+
+// Complex products in fours, and the rest one by one, the last one first.
+template <bool grouped, bool half_fused> struct complex_fours {
+  using step = plain_step;
+
+  template <class N> static ZELK_INLINE N add_four(N s, const N *a, const N *b) {
+    auto re = s.re;
+#pragma GCC unroll 4
+    for (int j = 0; j < 4; ++j) re = fma(a[j].re, b[j].re, re);
+    if constexpr (grouped) {
+      const auto other = fma(a[2].im, b[2].im, fma(a[0].im, b[0].im, a[1].im * b[1].im));
+      auto im = s.im;
+#pragma GCC unroll 4
+      for (int j = 0; j < 4; ++j) im = (im + a[j].im * b[j].re) + a[j].re * b[j].im;
+      return {re + fma(-a[3].im, b[3].im, -other), im};
+    } else {
+      const auto other = fma(a[3].im, b[3].im, fma(a[2].im, b[2].im, fma(a[1].im, b[1].im, a[0].im * b[0].im)));
+      const auto inner = (a[1].im * b[1].re + a[2].im * b[2].re) + (a[1].re * b[1].im + a[2].re * b[2].im);
+      const auto outer = fma(a[0].re, b[0].im, a[3].im * b[3].re);
+      return {re - other, ((s.im + a[3].re * b[3].im) + outer) + fma(a[0].im, b[0].re, inner)};
+    }
+  }
+
+  template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
+    typename Terms::S sum{};
+    int64_t m = 0;
+    for (; m + 4 <= size; m += 4)
+      terms.each_four(
+          sum, m,
+          [](auto s, const auto *a, const auto *b) __attribute__((always_inline)) { return add_four(s, a, b); });
+    for (int64_t k = size - 1; k >= m; --k) {
+      if constexpr (half_fused)
+        terms.each(
+            sum, k, [](auto s, auto a, auto b) __attribute__((always_inline)) { return add_half_fused(s, b, a); });
+      else
+        terms.template add<false>(sum, k);
+    }
+    return sum;
+  }
+};
+
+template <bool grouped, class N> static ZELK_INLINE N add_scaled(N c, N sum, N alpha) {
+  if constexpr (!is_complex<N>)
+    return fma(alpha, sum, c);
+  else if constexpr (grouped)
+    return {c.re + fma(sum.re, alpha.re, -(sum.im * alpha.im)), fma(sum.re, alpha.im, fma(sum.im, alpha.re, c.im))};
+  else
+    return times_plus(sum, alpha, c);
+}
+
+// Columns `first` to end - 1 of the product.
+template <class Order, bool grouped, int together, class T>
+static void add_columns(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how, int64_t first,
+                        int64_t end) {
+  if (first == end) return;
+  const auto [factors, across] = lay_out(a, b, how.size, how.a_by_columns, how.b_by_columns, c.by_columns);
+  const auto finish = [&]<class N>(int64_t line, int64_t lane, N sum) __attribute__((always_inline)) {
+    T *const to = c.at + line * c.ld + lane;
+    store_lanes(to, add_scaled<grouped>(load_lanes<N>(to), sum, spread<N>(alpha)));
+  };
+  if (c.by_columns)
+    each_run(factors, across, how.size, 0, how.size, [&](const line_factors<T> &f, int64_t begin, int64_t stop) {
+      sum_lines<Order, true, together>(f, how.size, first, end, begin, stop, finish);
+    });
+  else
+    each_run(factors, across, how.size, first, end, [&](const line_factors<T> &f, int64_t begin, int64_t stop) {
+      sum_lines<Order, false, together>(f, how.size, 0, how.size, begin, stop, finish);
+    });
+}
+
+template <class T, bool grouped>
+static void add_product(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how) {
+  const int64_t size = how.size, eights = how.eights ? size / 8 * 8 : 0;
+  const auto add = [&]<class Order, int together>(int64_t first, int64_t end) {
+    add_columns<Order, grouped, together>(a, b, c, alpha, how, first, end);
+  };
+  if constexpr (is_complex<T>) {
+    add.template operator()<summed<one_by_one>, 2>(0, eights);
+    add.template operator()<complex_fours<grouped, !grouped && !is_single<T>>, 1>(eights, size);
+  } else {
+    if (grouped || (c.by_columns && how.b_by_columns))
+      add.template operator()<summed<one_by_one>, 4>(0, eights);
+    else if (!is_single<T> && !how.b_by_columns && size % 2)
+      add.template operator()<rounded_but_last, 4>(0, eights);
+    else
+      add.template operator()<summed<rounded_one_by_one>, 4>(0, eights);
+    if (grouped || (how.a_by_columns && !how.b_by_columns))
+      add.template operator()<summed<running_eights>, 4>(eights, size);
+    else
+      add.template operator()<summed<folded_blocks<T>>, 2>(eights, size);
+  }
+}
+
+template <class T>
+void add_block_product(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how) {
+  (how.grouped ? add_product<T, true> : add_product<T, false>)(a, b, c, alpha, how);
+}
+template void add_block_product(const float *, const float *, const dense_place<float> &, float, const dense_case &);
+template void add_block_product(const double *, const double *, const dense_place<double> &, double,
+                                const dense_case &);
+template void add_block_product(const zelk_complex_float *, const zelk_complex_float *,
+                                const dense_place<zelk_complex_float> &, zelk_complex_float, const dense_case &);
+template void add_block_product(const zelk_complex_double *, const zelk_complex_double *,
+                                const dense_place<zelk_complex_double> &, zelk_complex_double, const dense_case &);
+
+} // namespace zelk
