@@ -29,6 +29,61 @@ ZELK_BEGIN
   ZELK_SPBLAS_COMPLEX(MEMBER, bsr, nsun)
 ZELK_BSR_SYMMETRIC_PRODUCTS(ZELK_BSR_MVOUT_PAR)
 
+/* y := alpha * A * x + beta * y for the same block rows of any matrix, and nothing else of y. beta = 0 overwrites y
+ * without reading it. m isn't read. */
+#define ZELK_BSR_GEMVOUT_PAR_ARGS(I, T)                                                                                \
+  (const I *first, const I *last, const I *m, const I *lb, const T *alpha, const T *val, const I *indx,                \
+   const I *pntrb, const I *pntre, const T *x, const T *beta, T *y)
+#define ZELK_BSR_GEMVOUT_PAR(T, name) ZELK_SPBLAS_BOTH(name##__gemvout_par, ZELK_BSR_GEMVOUT_PAR_ARGS, T)
+
+#define ZELK_BSR_GENERAL_PRODUCTS(MEMBER)                                                                              \
+  ZELK_SPBLAS_REAL(MEMBER, bsr, ng__)                                                                                  \
+  ZELK_SPBLAS_COMPLEX(MEMBER, bsr, ng__)
+ZELK_BSR_GENERAL_PRODUCTS(ZELK_BSR_GEMVOUT_PAR)
+
+/* ---- irregular names ----
+ *
+ * Here a name with cspblas has base 0, and one without it base 1. `shift` is subtracted from stored columns with base 0
+ * and added to them with base 1. Each list calls MEMBER(T, name, base). */
+#define ZELK_BSR_NAMED(MEMBER, T, type, storage, operation)                                                            \
+  MEMBER(T, type##storage##_cspblas_##operation, 0)                                                                    \
+  MEMBER(T, type##storage##_##operation, 1)
+#define ZELK_BSR_NAMED_COMPLEX(MEMBER, storage, operation)                                                             \
+  ZELK_BSR_NAMED(MEMBER, zelk_complex_float, c, storage, operation)                                                    \
+  ZELK_BSR_NAMED(MEMBER, zelk_complex_double, z, storage, operation)
+#define ZELK_BSR_NAMED_ALL(MEMBER, storage, operation)                                                                 \
+  ZELK_BSR_NAMED(MEMBER, float, s, storage, operation)                                                                 \
+  ZELK_BSR_NAMED(MEMBER, double, d, storage, operation)                                                                \
+  ZELK_BSR_NAMED_COMPLEX(MEMBER, storage, operation)
+
+/* One Gauss-Seidel sweep over m block rows: `forward` solves with the lower triangle of all points, else it is the
+ * upper one, in place. With `nonunit` the diagonal is the stored one, else it is ones and isn't read. n vectors: with
+ * base 0 their elements lie side by side, and rows are ldx apart; with base 1 the vectors are. One vector is
+ * contiguous, and ldx isn't read. The blocks of a row must be sorted by column. Where the diagonal block is missing,
+ * only the other blocks count. bsc matrices come by block columns: the arrays are those of the transposed matrix, and
+ * blocks are column-major with base 0 and row-major with base 1. _conj conjugates all entries. */
+#define ZELK_BSR_GAUSS_ARGS(I, T)                                                                                      \
+  (const I *forward, const I *nonunit, const I *m, const I *n, const I *lb, const T *val, const I *indx,               \
+   const I *pntrb, const I *pntre, T *x, const I *ldx, const I *shift)
+#define ZELK_BSR_GAUSS(T, name, base) ZELK_SPBLAS_BOTH(name, ZELK_BSR_GAUSS_ARGS, T)
+
+#define ZELK_BSR_ROW_SWEEPS(MEMBER) ZELK_BSR_NAMED_ALL(MEMBER, bsr, gauss)
+#define ZELK_BSR_COLUMN_SWEEPS(MEMBER) ZELK_BSR_NAMED_ALL(MEMBER, bsc, gauss)
+#define ZELK_BSR_CONJUGATED_SWEEPS(MEMBER) ZELK_BSR_NAMED_COMPLEX(MEMBER, bsc, gauss_conj)
+ZELK_BSR_ROW_SWEEPS(ZELK_BSR_GAUSS)
+ZELK_BSR_COLUMN_SWEEPS(ZELK_BSR_GAUSS)
+ZELK_BSR_CONJUGATED_SWEEPS(ZELK_BSR_GAUSS)
+
+/* Divides x by the diagonal, that of the first diagonal block of each row. With base 1 it is one vector whatever n is,
+ * unless that is 0. Several ones lie as above. A row without a diagonal block leaves one vector as it is, but divides
+ * several by zero. */
+#define ZELK_BSR_INVDIAG_ARGS(I, T)                                                                                    \
+  (const I *m, const I *n, const I *lb, const T *val, const I *indx, const I *pntrb, const I *pntre, T *x,             \
+   const I *ldx, const I *shift)
+#define ZELK_BSR_INVDIAG(T, name, base) ZELK_SPBLAS_BOTH(name, ZELK_BSR_INVDIAG_ARGS, T)
+#define ZELK_BSR_DIAGONAL_QUOTIENTS(MEMBER) ZELK_BSR_NAMED_ALL(MEMBER, bsr, invdiag)
+ZELK_BSR_DIAGONAL_QUOTIENTS(ZELK_BSR_INVDIAG)
+
 ZELK_END
 
 #endif

@@ -172,7 +172,9 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
   const auto check = [](auto element) {
     using T = decltype(element);
     const int64_t blocks = zelk_core_live_blocks();
-    zelk_jit_gemm_generator kernel = {kernel_functions, 202};
+    zelk_jit_gemm_generator kernel = {};
+    kernel.functions = kernel_functions;
+    kernel.kind = 202;
     const auto fill = [](auto *record) {
       for (void *&buffer : record->buffers) buffer = allocate(1);
     };
@@ -209,7 +211,9 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
     EXPECT_EQ(zelk_core_live_blocks(), blocks);
   };
   for_each_type(check);
-  zelk_jit_gemm_generator other = {kernel_functions, 200};
+  zelk_jit_gemm_generator other = {};
+  other.functions = kernel_functions;
+  other.kind = 200;
   EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(&other), 2);
   EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(nullptr), 0);
 }

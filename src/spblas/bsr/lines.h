@@ -38,6 +38,8 @@ template <class T, bool conjugates = false> struct scaled_lines {
   using E = element_register<T>;
   T alpha;
   int64_t size;
+  bool has_short_ends =
+      false; // single precision only: what lies behind whole steps of eight lines has its own rounding
 
   ZELK_INLINE int64_t in_eights() const { return size / 8 * 8; }
 
@@ -49,7 +51,11 @@ template <class T, bool conjugates = false> struct scaled_lines {
   void dots(const T *block, const T *x, T *y) const {
     for (int64_t i = 0; i < in_eights(); ++i) {
       const T *const line = block + i * size;
-      E sum = sum_row<order_of_eight<T>>(0, size, products(line, x), load<E>(y + i));
+      E sum = load<E>(y + i);
+      if (std::is_same_v<T, float> && has_short_ends)
+        sum = sum_row<by_8>(0, size, products(line, x), sum);
+      else
+        sum = sum_row<order_of_eight<T>>(0, size, products(line, x), sum);
       if constexpr (is_complex<T>) {
         constexpr int64_t step = order_of_eight<T>.stages[0].entries;
         const bool usual = !conjugates && i % 4 == 3;
@@ -155,9 +161,16 @@ private:
     } else {
       T scaled_x[8];
       for (int k = 0; k < 8; ++k) scaled_x[k] = alpha * load<T>(x + k);
-      const int64_t straight = is_single<T> ? size : size / 4 * 4;
+      const int64_t straight = is_single<T> && !has_short_ends ? size : size / 4 * 4;
       add_straight(lines, size, 8, scaled_x, straight, y);
       for (int64_t i = straight; i < size; ++i) {
+        if constexpr (is_single<T>) {
+          const auto pair = [&](int k) {
+            return load<T>(lines + k * size + i) * scaled_x[k] + load<T>(lines + (k + 4) * size + i) * scaled_x[k + 4];
+          };
+          store(y + i, ((pair(0) + pair(2)) + (pair(1) + pair(3))) + load<T>(y + i));
+          continue;
+        }
         const auto pair = [&, this](int k) {
           const T first = load<T>(lines + k * size + i), second = load<T>(lines + (k + 4) * size + i);
           return fma(alpha * first, load<T>(x + k), second * scaled_x[k + 4]);

@@ -14,17 +14,19 @@ template <class T> struct row_divisor {
   bool is_unit;
   pivot<T> by;
   row_divisor(bool is_unit, bool conjugated, T d)
-      : is_unit(is_unit),
-        by(is_unit ? number<T>(1) : conjugated ? conjugate(d) : d, is_unit || !std::is_same_v<T, zelk_complex_double>) {}
+      : is_unit(is_unit), by(is_unit      ? number<T>(1)
+                             : conjugated ? conjugate(d)
+                                          : d,
+                             is_unit || !std::is_same_v<T, zelk_complex_double>) {}
   template <class V> ZELK_INLINE V apply(V x) const { return is_unit ? x : by.apply(x); }
 };
 
 // ---- with rows ----
 
-template <class T> inline constexpr row_sum sum_order =
-    !is_complex<T>                              ? running
-    : std::is_same_v<T, zelk_complex_double> ? quarters_16_4
-                                                : row_sum{{{16, 16, false, meeting::neighbours}, {0, 4}}};
+template <class T> inline constexpr row_sum sum_order = !is_complex<T> ? running
+                                                        : std::is_same_v<T, zelk_complex_double>
+                                                            ? quarters_16_4
+                                                            : row_sum{{{16, 16, false, meeting::neighbours}, {0, 4}}};
 template <bool conjugates, class T> using sum_step =
     std::conditional_t<std::is_same_v<T, zelk_complex_double>, difference_step<conjugates>,
                        std::conditional_t<conjugates, conjugating<plain_step>, plain_step>>;
@@ -41,10 +43,10 @@ template <bool conjugates, bool is_lower, class T, layout order>
 static void substitute_rows(triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit) {
   const index_t base = rows.a.base;
   substitute<!is_lower, sum_order<T>, sum_step<conjugates, T>, part::all>(
-      rows.m, rows_of_triangle<T>{&rows, base}, sides, [&rows, base, is_unit](csr_row<T> &, index_t own)
-          __attribute__((always_inline)) {
-            return row_divisor<T>(is_unit, conjugates, is_unit ? T{} : rows.diagonal(int64_t(own) - base));
-          });
+      rows.m, rows_of_triangle<T>{&rows, base}, sides,
+      [&rows, base, is_unit ](csr_row<T> &, index_t own) __attribute__((always_inline)) {
+        return row_divisor<T>(is_unit, conjugates, is_unit ? T{} : rows.diagonal(int64_t(own) - base));
+      });
 }
 
 // ---- without memory: every row looks through all entries ----
@@ -76,9 +78,8 @@ static void substitute_entries(const triangle_rows<T> &rows, const right_sides<T
   }
 }
 
-template <bool conjugates, class T, layout order>
-static void substitute_entries(const triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit,
-                               bool is_vector) {
+template <bool conjugates, class T, layout order> static void
+substitute_entries(const triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit, bool is_vector) {
   const auto with = [&]<row_sum how>() { substitute_entries<how, conjugates>(rows, sides, is_unit); };
   if constexpr (std::is_same_v<T, float>) {
     if (is_vector)
@@ -131,9 +132,9 @@ template <class T, layout order> static void divide(const coordinates<T> &a, int
   }
 }
 
-template <bool conjugates, class T, layout order>
-static void solve(member me, const coordinates<T> &a, int64_t m, int64_t count, const right_sides<T, order> &sides,
-                  bool is_vector) {
+template <bool conjugates, class T, layout order> static void solve(member me, const coordinates<T> &a, int64_t m,
+                                                                    int64_t count, const right_sides<T, order> &sides,
+                                                                    bool is_vector) {
   if (m < 1 || sides.last <= sides.first) return;
   if (me.kind == matrix_kind::diagonal) return divide(a, m, count, conjugates, sides, is_vector);
   triangle_rows<T> rows(a, m, count, me.is_lower());

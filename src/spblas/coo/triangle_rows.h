@@ -34,9 +34,7 @@ template <class T> struct triangle_rows {
                true_for_all(a.rows, count - longest, [](auto read) { return read(0) != read(longest); });
   }
 
-  ZELK_INLINE bool has_column(index_t column) const {
-    return column >= a.base && int64_t(column) - a.base < m;
-  }
+  ZELK_INLINE bool has_column(index_t column) const { return column >= a.base && int64_t(column) - a.base < m; }
   ZELK_INLINE bool has(index_t row, index_t column) const {
     return (is_lower ? column < row : column > row) && has_column(column);
   }

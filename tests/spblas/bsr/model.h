@@ -33,10 +33,12 @@ template <class T> T times_alpha(T alpha, T a, bool conjugated, rounded how = ro
 template <class T> T add_paired(T sum, T t, T x) { return test::add_half_fused(sum, x, t); }
 
 template <class T> struct line_model {
+  static constexpr bool is_float = std::is_same_v<T, float>;
   static constexpr int lanes = 32 / sizeof(real_of<T>); // of partial sums
   int64_t size;
   T alpha;
   bool conjugated = false;
+  bool has_short_ends = false; // single precision
 
   T entry(const T *block, int64_t line, int64_t k) const { return block[line * size + k]; }
   T scaled(T a, rounded how = rounded::one) const { return times_alpha(alpha, a, conjugated, how); }
@@ -54,7 +56,7 @@ template <class T> struct line_model {
   }
 
   void dots(const T *block, const T *x, T *y) const {
-    const int64_t eights = size / 8 * 8, whole = is_single<T> && !is_complex<T> ? size : size / lanes * lanes;
+    const int64_t eights = size / 8 * 8, whole = is_float && !has_short_ends ? size : size / lanes * lanes;
     for (int64_t i = 0; i < size; ++i) {
       if (i >= eights) {
         y[i] = add_single_line(y[i], block + i * size, size, x);
@@ -86,11 +88,14 @@ template <class T> struct line_model {
             y[i].im = std::fma(t.re, by.im, std::fma(t.im, by.re, y[i].im));
           }
           y[i].re -= apart;
-        } else if (i < fours || is_single<T>) {
+        } else if (i < fours || (is_float && !has_short_ends)) {
           for (int64_t k = 0; k < 8; ++k) y[i] = std::fma(at(k), alpha * x[j + k], y[i]);
         } else {
           T pair[4];
-          for (int k = 0; k < 4; ++k) pair[k] = std::fma(alpha * at(k), x[j + k], at(k + 4) * (alpha * x[j + k + 4]));
+          for (int k = 0; k < 4; ++k) {
+            const T last = at(k + 4) * (alpha * x[j + k + 4]);
+            pair[k] = is_float ? at(k) * (alpha * x[j + k]) + last : std::fma(alpha * at(k), x[j + k], last);
+          }
           y[i] = ((pair[0] + pair[2]) + (pair[1] + pair[3])) + y[i];
         }
       }
