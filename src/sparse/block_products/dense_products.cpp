@@ -8,6 +8,7 @@ namespace zelk {
 // Rounded products, the last of which is fused.
 struct rounded_but_last {
   using step = plain_step;
+  static constexpr int fixed = 0;
   template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
     auto sum = sum_row<rounded_one_by_one>(0, size - 1, terms);
     terms.template add<false>(sum, size - 1);
@@ -18,6 +19,7 @@ struct rounded_but_last {
 // Complex products in fours, and the rest one by one, the last one first.
 template <bool grouped, bool half_fused> struct complex_fours {
   using step = plain_step;
+  static constexpr int fixed = 0;
 
   template <class N> static ZELK_INLINE N add_four(N s, const N *a, const N *b) {
     auto re = s.re;
@@ -69,19 +71,25 @@ template <class Order, bool grouped, int together, class T>
 static void add_columns(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how, int64_t first,
                         int64_t end) {
   if (first == end) return;
-  const auto [factors, across] = lay_out(a, b, how.size, how.a_by_columns, how.b_by_columns, c.by_columns);
-  const auto finish = [&]<class N>(int64_t line, int64_t lane, N sum) __attribute__((always_inline)) {
-    T *const to = c.at + line * c.ld + lane;
-    store_lanes(to, add_scaled<grouped>(load_lanes<N>(to), sum, spread<N>(alpha)));
+  const int64_t size = how.size;
+  // The numbers of a line lie in a row, or one in each row; the lanes side by side, or across.
+  const bool in_a_row = c.by_columns ? how.b_by_columns : !how.a_by_columns;
+  const bool across = c.by_columns ? !how.a_by_columns : how.b_by_columns;
+  line_factors<T> factors{c.by_columns ? b : a, in_a_row ? size : 1, in_a_row ? 1 : size, c.by_columns ? a : b, size};
+  const auto run = [&]<bool by_columns>(const line_factors<T> &f, int64_t begin, int64_t stop) {
+    sum_lines<Order, by_columns, together>(
+        f, line_results<T>{c.at, c.ld}, size, by_columns ? first : 0, by_columns ? end : size, begin,
+        stop, [=]<class N>(const T *old, N sum) __attribute__((always_inline)) {
+          return add_scaled<grouped>(load_lanes<N>(old), sum, spread<N>(alpha));
+        });
   };
-  if (c.by_columns)
-    each_run(factors, across, how.size, 0, how.size, [&](const line_factors<T> &f, int64_t begin, int64_t stop) {
-      sum_lines<Order, true, together>(f, how.size, first, end, begin, stop, finish);
-    });
-  else
-    each_run(factors, across, how.size, first, end, [&](const line_factors<T> &f, int64_t begin, int64_t stop) {
-      sum_lines<Order, false, together>(f, how.size, 0, how.size, begin, stop, finish);
-    });
+  const auto run_all = [&](const line_factors<T> &f, int64_t begin, int64_t stop) {
+    c.by_columns ? run.template operator()<true>(f, begin, stop) : run.template operator()<false>(f, begin, stop);
+  };
+  const int64_t begin = c.by_columns ? 0 : first, stop = c.by_columns ? size : end;
+  if (across) return turned_runs(factors, size, begin, stop, run_all);
+  factors.rows += begin;
+  run_all(factors, begin, stop);
 }
 
 template <class T, bool grouped>

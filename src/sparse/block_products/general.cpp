@@ -7,6 +7,7 @@ namespace zelk {
 // Sizes 4 to 6, real numbers, where a factor isn't read in a row: one product after the other, the first one rounded.
 template <int size> struct fused_in_turn {
   using step = plain_step;
+  static constexpr int fixed = size;
   template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t, const Terms &terms) {
     auto sum = terms.product(0);
 #pragma GCC unroll 8
@@ -19,6 +20,7 @@ template <int size> struct fused_in_turn {
 // a fifth and a sixth onto the halves. `imaginary_apart` is how complex numbers take these two otherwise.
 template <int size, bool imaginary_apart = false> struct first_four_meet {
   using step = plain_step;
+  static constexpr int fixed = size;
   template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t, const Terms &terms) {
     auto even = terms.product(0) + terms.product(2), odd = terms.product(1) + terms.product(3);
     if constexpr (size == 6 && !imaginary_apart) {
@@ -65,17 +67,27 @@ struct half_fused_rest {
 };
 static constexpr row_sum rounded_fours{{{4, 4, true}}};
 
-template <class T, class Order, bool turned, int together>
+// How the factors lie that sum_lines() takes: the numbers of a line in a row or one in each row, and the lanes side by
+// side but for `across`.
+enum class lying { in_rows, in_columns, across };
+
+template <class T, class Order, bool turned, lying how, int together>
 static void multiply(const T *a, const T *b, T *c, const block_shape &s, bool fresh) {
-  const auto [factors, across] = lay_out(a, b, s.size, s.a_by_columns, s.b_by_columns, s.c_by_columns);
-  each_run(factors, across, s.size, 0, s.size, [&](const line_factors<T> &f, int64_t first, int64_t end) {
+  const int64_t size = Order::fixed ? Order::fixed : s.size;
+  constexpr bool in_rows = how != lying::in_columns;
+  const line_factors<T> factors{s.c_by_columns ? b : a, in_rows ? size : 1, in_rows ? 1 : size, s.c_by_columns ? a : b,
+                                size};
+  const auto run = [&](const line_factors<T> &f, int64_t first, int64_t end) __attribute__((always_inline)) {
     sum_lines<Order, turned, together>(
-        f, s.size, 0, s.size, first,
-        end, [&]<class N>(int64_t line, int64_t lane, N sum) __attribute__((always_inline)) {
-          T *const to = c + line * s.size + lane;
-          store_lanes(to, (fresh ? N{} : load_lanes<N>(to)) + sum);
+        f, line_results<T>{c, size}, size, 0, size, first,
+        end, [=]<class N>(const T *old, N sum) __attribute__((always_inline)) {
+          return (fresh ? N{} : load_lanes<N>(old)) + sum;
         });
-  });
+  };
+  if constexpr (how == lying::across)
+    turned_runs(factors, size, 0, size, run);
+  else
+    run(factors, 0, size);
 }
 
 // Whether the products of a sum lie in a row in both blocks, in one, or in none.
@@ -89,47 +101,57 @@ static in_rows rows_of(const block_case &which) {
   return which.a_by_columns && !which.b_by_columns ? in_rows::none : in_rows::one;
 }
 
-template <class T> static block_function<T> *find_real(in_rows rows, int64_t size) {
-  if (rows == in_rows::both) {
-    if (size == 4) return multiply<T, first_four_meet<4>, false, 4>;
-    if (size == 5) return multiply<T, first_four_meet<5>, false, 4>;
-    if (size == 6) return multiply<T, first_four_meet<6>, false, 4>;
-    return multiply<T, summed<by_quarters<T>>, false, 1>;
+template <class T, lying how> static block_function<T> *find_real(in_rows rows, int64_t size) {
+  if constexpr (how == lying::across) {
+    if (size == 4) return multiply<T, first_four_meet<4>, false, how, 4>;
+    if (size == 5) return multiply<T, first_four_meet<5>, false, how, 4>;
+    if (size == 6) return multiply<T, first_four_meet<6>, false, how, 4>;
+    return multiply<T, summed<by_quarters<T>>, false, how, 1>;
+  } else {
+    if (size == 4) return multiply<T, fused_in_turn<4>, false, how, 4>;
+    if (size == 5) return multiply<T, fused_in_turn<5>, false, how, 4>;
+    if (size == 6) return multiply<T, fused_in_turn<6>, false, how, 4>;
+    if constexpr (how == lying::in_columns) {
+      if (rows == in_rows::none) return multiply<T, summed<running_eights>, false, how, 4>;
+    }
+    if (size == 8) return multiply<T, summed<folded_blocks<T>, plain_step, 8>, false, how, 2>;
+    return multiply<T, summed<folded_blocks<T>>, false, how, 2>;
   }
-  if (size == 4) return multiply<T, fused_in_turn<4>, false, 4>;
-  if (size == 5) return multiply<T, fused_in_turn<5>, false, 4>;
-  if (size == 6) return multiply<T, fused_in_turn<6>, false, 4>;
-  if (rows == in_rows::none) return multiply<T, summed<running_eights>, false, 4>;
-  if (size == 8) return multiply<T, summed<folded_blocks<T>, plain_step, 8>, false, 2>;
-  return multiply<T, summed<folded_blocks<T>>, false, 2>;
 }
 
-template <class T, bool turned> static block_function<T> *find_complex(in_rows rows, int64_t size, bool a_by_columns) {
-  if (size == 4) return multiply<T, first_four_meet<4>, turned, 2>;
-  if (size == 5) return multiply<T, first_four_meet<5>, turned, 2>;
-  if (size == 6)
-    return rows == in_rows::both ? multiply<T, first_four_meet<6>, turned, 2>
-                                 : multiply<T, first_four_meet<6, true>, turned, 2>;
+template <class T, bool turned, lying how> static block_function<T> *find_complex(int64_t size, bool a_by_columns) {
+  constexpr bool both = how == lying::across;
+  if (size == 4) return multiply<T, first_four_meet<4>, turned, how, 2>;
+  if (size == 5) return multiply<T, first_four_meet<5>, turned, how, 2>;
+  if (size == 6) return multiply<T, first_four_meet<6, !both>, turned, how, 2>;
   if constexpr (is_single<T>)
-    return rows == in_rows::both ? multiply<T, summed<rounded_by_8>, turned, 1>
-                                 : multiply<T, summed<rounded_by_4>, turned, 1>;
+    return multiply<T, summed<both ? rounded_by_8 : rounded_by_4>, turned, how, 1>;
   else
-    return a_by_columns ? multiply<T, summed<rounded_fours, half_fused_rest>, turned, 1>
-                        : multiply<T, summed<rounded_by_4>, turned, 1>;
+    return a_by_columns ? multiply<T, summed<rounded_fours, half_fused_rest>, turned, how, 1>
+                        : multiply<T, summed<rounded_by_4>, turned, how, 1>;
+}
+
+template <class T, lying how> static block_function<T> *find_function(const block_case &which, int64_t size) {
+  if constexpr (is_complex<T>) {
+    // Of A·B·Aᵀ, the second product has A's layout on the right.
+    const bool a_by_columns = which.use == block_use::middle_at_last ? which.b_by_columns : which.a_by_columns;
+    return which.c_by_columns ? find_complex<T, true, how>(size, a_by_columns)
+                              : find_complex<T, false, how>(size, a_by_columns);
+  } else {
+    return find_real<T, how>(rows_of(which), size);
+  }
 }
 
 template <class T> block_functions<T> find_block_functions(const block_case &which, int64_t size) {
   if (size == 2) return find_small_functions<T, 2>(which);
   if (size == 3) return find_small_functions<T, 3>(which);
   block_function<T> *found;
-  if constexpr (is_complex<T>) {
-    const auto find = which.c_by_columns ? find_complex<T, true> : find_complex<T, false>;
-    // Of A·B·Aᵀ, the second product has A's layout on the right.
-    found =
-        find(rows_of(which), size, which.use == block_use::middle_at_last ? which.b_by_columns : which.a_by_columns);
-  } else {
-    found = find_real<T>(rows_of(which), size);
-  }
+  if (rows_of(which) == in_rows::both)
+    found = find_function<T, lying::across>(which, size);
+  else if (which.c_by_columns ? which.b_by_columns : !which.a_by_columns)
+    found = find_function<T, lying::in_rows>(which, size);
+  else
+    found = find_function<T, lying::in_columns>(which, size);
   return {found, found, found};
 }
 

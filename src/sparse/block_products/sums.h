@@ -33,19 +33,6 @@ template <class T> struct line_factors {
   int64_t to_row;
 };
 
-// Of blocks of this shape, c being that of the result. Also says whether `rows` lie across the lanes.
-template <class T> struct line_layout {
-  line_factors<T> factors;
-  bool across;
-};
-template <class T> ZELK_INLINE line_layout<T> lay_out(const T *a, const T *b, int64_t size, bool a_by_columns,
-                                                      bool b_by_columns, bool c_by_columns) {
-  // The numbers of a line may lie in a row, or one in each row.
-  const bool in_a_row = c_by_columns ? b_by_columns : !a_by_columns;
-  return {{c_by_columns ? b : a, in_a_row ? size : 1, in_a_row ? 1 : size, c_by_columns ? a : b, 0},
-          c_by_columns ? !a_by_columns : b_by_columns};
-}
-
 // The products a·b of a block of lines, for the orders of rounding/row_sum.h.
 template <class T, class N, int count, bool turned, class Step> struct line_terms {
   using S = line_sums<N, count>;
@@ -96,33 +83,67 @@ template <class T, class N, int count, bool turned, class Step> struct line_term
 // ---- orders of a sum: sum(size, terms) ----
 
 // Any order of rounding/orders.h. With a `fixed` size the compiler unrolls it.
-template <row_sum how, class Step = plain_step, int fixed = 0> struct summed {
+template <row_sum how, class Step = plain_step, int fixed_size = 0> struct summed {
   using step = Step;
+  static constexpr int fixed = fixed_size;
   template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
     return sum_row<how>(0, fixed ? fixed : size, terms);
   }
 };
 
-// Lines `first_line` to end_line - 1 in lanes `first` to end - 1: finish(line, lane, sum) for each register of sums.
-// The factors' rows begin with lane `first`.
-template <class Order, bool turned, int together, class T, class Finish>
-ZELK_INLINE void sum_lines(const line_factors<T> &f, int64_t size, int64_t first_line, int64_t end_line, int64_t first,
-                           int64_t end, const Finish &finish) {
-  in_lanes<T>(first, end, [&]<class N>(N, int64_t lane) {
-    int64_t line = first_line;
-    const auto take = [&]<int count>() __attribute__((always_inline)) {
-      const line_terms<T, N, count, turned, typename Order::step> terms{
-          {f.numbers + line * f.to_line, f.to_line, f.to_term, f.rows + (lane - first), f.to_row}};
-      const auto sums = Order::sum(size, terms);
+// Calls work(N{}) for the widest register that `length` elements fill.
+template <class T, int width = full_lanes<lane_number<T>>, class Work>
+ZELK_INLINE void with_widest(int64_t length, const Work &work) {
+  if (width == 1 || length >= width)
+    work(reg<lane_number<T>, width>{});
+  else
+    with_widest<T, std::max(1, width / 2)>(length, work);
+}
+
+// Elements of the result, line by line: their new values are combine(place, sum).
+template <class T> struct line_results {
+  T *at;
+  int64_t to_line;
+};
+
+// Lines `first_line` to end_line - 1 in lanes `first` to end - 1, `together` lines at a time. The factors' rows begin
+// with lane `first`.
+template <class Order, bool turned, int together, class T, class Combine>
+ZELK_INLINE void sum_lines(const line_factors<T> &f, const line_results<T> &results, int64_t size, int64_t first_line,
+                           int64_t end_line, int64_t first, int64_t end, const Combine &combine) {
+  if (first == end) return;
+  with_widest<T>(
+      end - first, [&]<class N>(N) __attribute__((always_inline)) {
+        constexpr int64_t w = lanes<N>;
+        const auto take = [&]<int count>(int64_t line) __attribute__((always_inline)) {
+          T *const to = results.at + line * results.to_line + first;
+          const auto put = [&](int64_t lane, const line_sums<N, count> &values) __attribute__((always_inline)) {
 #pragma GCC unroll 4
-      for (int l = 0; l < count; ++l) finish(line + l, lane, sums.of[l]);
-      line += count;
-    };
-    while (end_line - line >= together) take.template operator()<together>();
-    if constexpr (together > 1) {
-      while (line < end_line) take.template operator()<1>();
-    }
-  });
+            for (int l = 0; l < count; ++l) store_lanes(to + l * results.to_line + lane, values.of[l]);
+          };
+          // From the last register on, which may overlap the one before: so each is stored when the next one has been
+          // read.
+          line_sums<N, count> ready{};
+          int64_t ready_lane = -1;
+          for (int64_t lane = end - first - w;; lane = (lane - 1) / w * w) {
+            const line_terms<T, N, count, turned, typename Order::step> terms{
+                {f.numbers + line * f.to_line, f.to_line, f.to_term, f.rows + lane, f.to_row}};
+            auto sums = Order::sum(size, terms);
+#pragma GCC unroll 4
+            for (int l = 0; l < count; ++l) sums.of[l] = combine(to + l * results.to_line + lane, sums.of[l]);
+            if (ready_lane >= 0) put(ready_lane, ready);
+            ready = sums;
+            ready_lane = lane;
+            if (lane == 0) break;
+          }
+          put(0, ready);
+        };
+        int64_t line = first_line;
+        for (; end_line - line >= together; line += together) take.template operator()<together>(line);
+        if constexpr (together > 1) {
+          for (; line < end_line; ++line) take.template operator()<1>(line);
+        }
+      });
 }
 
 // ---- factors whose rows lie across the lanes ----
@@ -157,15 +178,9 @@ template <class T> struct turned_lines {
 };
 
 // Calls work(factors, first, end) for runs of lanes from `first` to end - 1, with factors as sum_lines() takes them.
-// `rows` is a block of which a line gives the lanes for a term, or, if it lies `across`, the terms for a lane.
+// `rows` is a block of which a line gives the terms for a lane.
 template <class T, class Work>
-ZELK_INLINE void each_run(line_factors<T> f, bool across, int64_t size, int64_t first, int64_t end, const Work &work) {
-  if (!across) {
-    f.rows += first;
-    f.to_row = size;
-    work(f, first, end);
-    return;
-  }
+ZELK_INLINE void turned_runs(line_factors<T> f, int64_t size, int64_t first, int64_t end, const Work &work) {
   turned_lines<T> lines;
   const T *const block = f.rows;
   // Lines that are too long for that go one by one, as they lie.
