@@ -1,5 +1,6 @@
 // Products of two blocks for dense results. The sums of eight neighbouring columns follow another order than those of
 // single ones.
+#include "simd/unrolled.h"
 #include "sparse/block_products/dense.h"
 #include "sparse/block_products/sums.h"
 
@@ -66,6 +67,28 @@ template <bool grouped, class N> static ZELK_INLINE N add_scaled(N c, N sum, N a
     return times_plus(sum, alpha, c);
 }
 
+// Small blocks, element by element: all their products are rest, wherever they lie.
+template <class T, int size, bool grouped>
+static void add_small(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how) {
+  constexpr bool half_fused = is_complex<T> && !is_single<T> && !grouped;
+  const int64_t down = how.a_by_columns ? 1 : size, along = how.a_by_columns ? size : 1;
+  const int64_t b_down = how.b_by_columns ? 1 : size, b_along = how.b_by_columns ? size : 1;
+  unrolled<size>([&]<int column>() __attribute__((always_inline)) {
+    T x[size];
+    unrolled<size>([&]<int m>() __attribute__((always_inline)) { x[m] = load<T>(b + m * b_down + column * b_along); });
+    unrolled<size>([&]<int row>() __attribute__((always_inline)) {
+      T sum{};
+      unrolled<size>([&]<int k>() __attribute__((always_inline)) {
+        constexpr int m = size - 1 - k;
+        const T factor = load<T>(a + row * down + m * along);
+        sum = half_fused ? add_half_fused(sum, x[m], factor) : plain_step::add<T, false>(sum, factor, x[m]);
+      });
+      T *const to = c.at + (c.by_columns ? column * c.ld + row : row * c.ld + column);
+      store(to, add_scaled<grouped>(load<T>(to), sum, alpha));
+    });
+  });
+}
+
 // Columns `first` to end - 1 of the product.
 template <class Order, bool grouped, int together, class T>
 static void add_columns(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how, int64_t first,
@@ -95,6 +118,11 @@ static void add_columns(const T *a, const T *b, const dense_place<T> &c, T alpha
 template <class T, bool grouped>
 static void add_product(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how) {
   const int64_t size = how.size, eights = how.eights ? size / 8 * 8 : 0;
+  if (size == 2) return add_small<T, 2, grouped>(a, b, c, alpha, how);
+  if (size == 3) return add_small<T, 3, grouped>(a, b, c, alpha, how);
+  if constexpr (!is_complex<T>) {
+    if (size == 4) return add_small<T, 4, grouped>(a, b, c, alpha, how);
+  }
   const auto add = [&]<class Order, int together>(int64_t first, int64_t end) {
     add_columns<Order, grouped, together>(a, b, c, alpha, how, first, end);
   };

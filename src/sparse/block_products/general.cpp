@@ -105,12 +105,15 @@ template <class T, lying how> static block_function<T> *find_real(in_rows rows, 
   if constexpr (how == lying::across) {
     if (size == 4) return multiply<T, first_four_meet<4>, false, how, 4>;
     if (size == 5) return multiply<T, first_four_meet<5>, false, how, 4>;
-    if (size == 6) return multiply<T, first_four_meet<6>, false, how, 4>;
+    if (size == 6) return multiply<T, first_four_meet<6>, false, how, 3>;
+    if (size == 8) return multiply<T, summed<rounded_by_4, plain_step, 8>, false, how, 2>;
+    // Without a whole step of the quarters, only fours are left.
+    if (size < by_quarters<T>.stages[0].entries) return multiply<T, summed<rounded_by_4>, false, how, 2>;
     return multiply<T, summed<by_quarters<T>>, false, how, 1>;
   } else {
     if (size == 4) return multiply<T, fused_in_turn<4>, false, how, 4>;
     if (size == 5) return multiply<T, fused_in_turn<5>, false, how, 4>;
-    if (size == 6) return multiply<T, fused_in_turn<6>, false, how, 4>;
+    if (size == 6) return multiply<T, fused_in_turn<6>, false, how, 3>;
     if constexpr (how == lying::in_columns) {
       if (rows == in_rows::none) return multiply<T, summed<running_eights>, false, how, 4>;
     }

@@ -19,7 +19,7 @@ template <class N, int count> struct register_traits<line_sums<N, count>> : regi
 template <class N, int count>
 ZELK_INLINE line_sums<N, count> operator+(const line_sums<N, count> &x, const line_sums<N, count> &y) {
   line_sums<N, count> sum;
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int l = 0; l < count; ++l) sum.of[l] = x.of[l] + y.of[l];
   return sum;
 }
@@ -43,7 +43,7 @@ template <class T, class N, int count, bool turned, class Step> struct line_term
   // sum := join(sum, a, b) for term m of every line.
   template <class Join> ZELK_INLINE void each(S &sum, int64_t m, const Join &join) const {
     const N row = load_lanes<N>(factors.rows + m * factors.to_row);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int l = 0; l < count; ++l) {
       const N number = spread<N>(load<T>(factors.numbers + l * factors.to_line + m * factors.to_term));
       sum.of[l] = turned ? join(sum.of[l], row, number) : join(sum.of[l], number, row);
@@ -54,7 +54,7 @@ template <class T, class N, int count, bool turned, class Step> struct line_term
     N row[4], number[4];
 #pragma GCC unroll 4
     for (int i = 0; i < 4; ++i) row[i] = load_lanes<N>(factors.rows + (m + i) * factors.to_row);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int l = 0; l < count; ++l) {
 #pragma GCC unroll 4
       for (int i = 0; i < 4; ++i)
@@ -157,7 +157,7 @@ template <class T> struct turned_lines {
   static int64_t most(int64_t size) { return capacity / size / 8 * 8; }
 
   // Element m of line l goes to at[m * count + l].
-  void fill(const T *lines, int64_t size, int64_t count) {
+  ZELK_INLINE void fill(const T *lines, int64_t size, int64_t count) {
     constexpr int w = tile_width<T>;
     int64_t l = 0;
     for (; l + w <= count; l += w) {
@@ -178,20 +178,22 @@ template <class T> struct turned_lines {
 };
 
 // Calls work(factors, first, end) for runs of lanes from `first` to end - 1, with factors as sum_lines() takes them.
-// `rows` is a block of which a line gives the terms for a lane.
+// `rows` is a block of which a line gives the terms for a lane. There is at least one lane.
 template <class T, class Work>
 ZELK_INLINE void turned_runs(line_factors<T> f, int64_t size, int64_t first, int64_t end, const Work &work) {
   turned_lines<T> lines;
   const T *const block = f.rows;
   // Lines that are too long for that go one by one, as they lie.
   const int64_t fitting = lines.most(size), most = std::max<int64_t>(fitting, 1);
-  for (int64_t l = first; l < end; l += most) {
+  int64_t l = first;
+  do {
     const int64_t count = std::min(most, end - l);
     if (fitting > 0) lines.fill(block + l * size, size, count);
     f.rows = fitting > 0 ? lines.at : block + l * size;
     f.to_row = count;
     work(f, l, l + count);
-  }
+    l += count;
+  } while (l < end);
 }
 
 } // namespace zelk
