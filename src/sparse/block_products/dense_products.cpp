@@ -17,10 +17,22 @@ struct rounded_but_last {
   }
 };
 
-// Complex products in fours, and the rest one by one, the last one first.
-template <bool grouped, bool half_fused> struct complex_fours {
+// Below eight, real products are all rest.
+template <int size> struct fused_last_first {
   using step = plain_step;
-  static constexpr int fixed = 0;
+  static constexpr int fixed = size;
+  template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t, const Terms &terms) {
+    typename Terms::S sum{};
+#pragma GCC unroll 8
+    for (int m = size - 1; m >= 0; --m) terms.template add<false>(sum, m);
+    return sum;
+  }
+};
+
+// Complex products in fours, and the rest one by one, the last one first.
+template <bool grouped, bool half_fused, int fixed_size = 0> struct complex_fours {
+  using step = plain_step;
+  static constexpr int fixed = fixed_size;
 
   template <class N> static ZELK_INLINE N add_four(N s, const N *a, const N *b) {
     auto re = s.re;
@@ -41,6 +53,7 @@ template <bool grouped, bool half_fused> struct complex_fours {
   }
 
   template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
+    if (fixed) size = fixed;
     typename Terms::S sum{};
     int64_t m = 0;
     for (; m + 4 <= size; m += 4)
@@ -94,25 +107,29 @@ template <class Order, bool grouped, int together, class T>
 static void add_columns(const T *a, const T *b, const dense_place<T> &c, T alpha, const dense_case &how, int64_t first,
                         int64_t end) {
   if (first == end) return;
-  const int64_t size = how.size;
+  const int64_t size = Order::fixed ? Order::fixed : how.size;
   // The numbers of a line lie in a row, or one in each row; the lanes side by side, or across.
   const bool in_a_row = c.by_columns ? how.b_by_columns : !how.a_by_columns;
   const bool across = c.by_columns ? !how.a_by_columns : how.b_by_columns;
   line_factors<T> factors{c.by_columns ? b : a, in_a_row ? size : 1, in_a_row ? 1 : size, c.by_columns ? a : b, size};
-  const auto run = [&]<bool by_columns>(const line_factors<T> &f, int64_t begin, int64_t stop) {
-    sum_lines<Order, by_columns, together>(
-        f, line_results<T>{c.at, c.ld}, size, by_columns ? first : 0, by_columns ? end : size, begin,
+  const int64_t first_line = c.by_columns ? first : 0, end_line = c.by_columns ? end : size;
+  const int64_t first_lane = c.by_columns ? 0 : first, end_lane = c.by_columns ? size : end;
+  const auto run = [&]<bool turned>(const line_factors<T> &f, int64_t begin, int64_t stop) {
+    sum_lines<Order, turned, together>(
+        f, line_results<T>{c.at, c.ld}, size, first_line, end_line, begin,
         stop, [=]<class N>(const T *old, N sum) __attribute__((always_inline)) {
           return add_scaled<grouped>(load_lanes<N>(old), sum, spread<N>(alpha));
         });
   };
-  const auto run_all = [&](const line_factors<T> &f, int64_t begin, int64_t stop) {
-    c.by_columns ? run.template operator()<true>(f, begin, stop) : run.template operator()<false>(f, begin, stop);
+  const auto run_all = [&](const line_factors<T> &f, int64_t begin, int64_t stop) __attribute__((always_inline)) {
+    if (is_complex<T> && c.by_columns)
+      run.template operator()<is_complex<T>>(f, begin, stop);
+    else
+      run.template operator()<false>(f, begin, stop);
   };
-  const int64_t begin = c.by_columns ? 0 : first, stop = c.by_columns ? size : end;
-  if (across) return turned_runs(factors, size, begin, stop, run_all);
-  factors.rows += begin;
-  run_all(factors, begin, stop);
+  if (across) return turned_runs(factors, size, first_lane, end_lane, run_all);
+  factors.rows += first_lane;
+  run_all(factors, first_lane, end_lane);
 }
 
 template <class T, bool grouped>
@@ -120,15 +137,20 @@ static void add_product(const T *a, const T *b, const dense_place<T> &c, T alpha
   const int64_t size = how.size, eights = how.eights ? size / 8 * 8 : 0;
   if (size == 2) return add_small<T, 2, grouped>(a, b, c, alpha, how);
   if (size == 3) return add_small<T, 3, grouped>(a, b, c, alpha, how);
-  if constexpr (!is_complex<T>) {
-    if (size == 4) return add_small<T, 4, grouped>(a, b, c, alpha, how);
-  }
   const auto add = [&]<class Order, int together>(int64_t first, int64_t end) {
     add_columns<Order, grouped, together>(a, b, c, alpha, how, first, end);
   };
   if constexpr (is_complex<T>) {
+    constexpr bool half_fused = !grouped && !is_single<T>;
+    if (size == 4) return add.template operator()<complex_fours<grouped, half_fused, 4>, 2>(0, 4);
     add.template operator()<summed<one_by_one>, 2>(0, eights);
-    add.template operator()<complex_fours<grouped, !grouped && !is_single<T>>, 1>(eights, size);
+    add.template operator()<complex_fours<grouped, half_fused>, 1>(eights, size);
+  } else if (size == 4) {
+    add.template operator()<fused_last_first<4>, 4>(0, 4);
+  } else if (size == 5) {
+    add.template operator()<fused_last_first<5>, 4>(0, 5);
+  } else if (size == 6) {
+    add.template operator()<fused_last_first<6>, 3>(0, 6);
   } else {
     if (grouped || (c.by_columns && how.b_by_columns))
       add.template operator()<summed<one_by_one>, 4>(0, eights);
