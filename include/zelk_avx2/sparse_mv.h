@@ -88,6 +88,45 @@ ZELK_SPARSE_EACH(void, csr_ng_n_mv_ker_b, ZELK_SPARSE_MV_PATTERN)
   (I rows, I n, I base, T beta, T alpha, T * y, const T *x, const T *values, const I *row_ptr, const I *col_indx)
 ZELK_SPARSE_EACH_POINTER(csr_ng_t_mv_ker, ZELK_SPARSE_MV_TRANSPOSED)
 
+/* ---- entries by coordinates ----
+ *
+ * Rows and columns count from `base`. The entries lie in any order, and those in one place add up, on the diagonal of
+ * diagonal matrices, too. x counts below `cols` where ones on the diagonal bring it in, and isn't read behind. Arguments
+ * named reserved aren't read at all. */
+
+/* y := alpha·op(A)·x + beta·y for a y of `rows` elements. With alpha = 0 neither x nor the matrix is read. An unknown
+ * type does nothing. Returns 0. */
+#define ZELK_SPARSE_COO_MV(I, H, T)                                                                                    \
+  (I rows, I cols, I nnz, I base, const I *row_indx, const I *col_indx, const T *values, T alpha, T beta, const T *x,  \
+   T *y, int32_t operation, sparse_descr descr)
+ZELK_SPARSE_EACH(int64_t, coo_mv_def_ker_full, ZELK_SPARSE_COO_MV)
+
+/* Adds op(A)·x for the entries `start` to end - 1 alone, and without the ones of a unit diagonal. Only for diagonal and
+ * block-diagonal matrices with ones it sets the elements `start` to end - 1 of y to those of x. Returns 0. */
+#define ZELK_SPARSE_COO_MV_WORKSPACE(I, H, T)                                                                          \
+  (I start, I end, I base, const I *row_indx, const I *col_indx, const T *values, T reserved1, T reserved2,            \
+   const T *x, T *y, int32_t operation, sparse_descr descr)
+ZELK_SPARSE_EACH(int64_t, coo_mv_def_ker_workspace, ZELK_SPARSE_COO_MV_WORKSPACE)
+
+/* For the elements `start` to end - 1 of y: y := alpha·x + beta·y, where x joins only if unit_diag isn't 0. */
+#define ZELK_SPARSE_COO_MV_UNIT(I, H, T)                                                                               \
+  (I start, I end, I reserved, I cols, T alpha, T beta, const T *x, T *y)
+#define ZELK_SPARSE_COO_MV_BETA(I, H, T)                                                                               \
+  (I start, I end, I reserved1, I cols, I reserved2, T alpha, const T *x, T beta, int32_t unit_diag, T *y)
+ZELK_SPARSE_EACH(void, coo_mv_dnxu_ker, ZELK_SPARSE_COO_MV_UNIT)
+ZELK_SPARSE_EACH(void, coo_mv_beta_y, ZELK_SPARSE_COO_MV_BETA)
+
+/* The same, with alpha times the sum of `count` vectors added, at least one, that lie `step` elements apart. Here alpha
+ * multiplies even when it is 0. */
+#define ZELK_SPARSE_COO_MV_MERGE(I, H, T)                                                                              \
+  (I start, I end, I step, I reserved, I cols, I count, T alpha, const T *x, T beta, const T *partials,                \
+   int32_t unit_diag, T *y)
+ZELK_SPARSE_EACH(void, coo_mv_merge, ZELK_SPARSE_COO_MV_MERGE)
+
+/* Sets the elements `start` to end - 1 to 0. */
+#define ZELK_SPARSE_COO_MV_ZEROS(I, H, T) (I start, I end, T * y)
+ZELK_SPARSE_EACH(void, coo_mv_zeroize_array, ZELK_SPARSE_COO_MV_ZEROS)
+
 ZELK_END
 
 #endif

@@ -45,6 +45,12 @@ template <class T> struct smooth_kernels;
     static constexpr auto *slices_dot_8 = ZELK_SPARSE(letter##_ESB_SpDOTMV_8);                                         \
     static constexpr auto *slices_dot_4 = ZELK_SPARSE(letter##_ESB_SpDOTMV_4);                                         \
     static constexpr auto *diagonals = ZELK_SPARSE(letter##_dia_mv_ker);                                               \
+    static constexpr auto *entries = ZELK_SPARSE(letter##_coo_mv_def_ker_full);                                        \
+    static constexpr auto *entries_apart = ZELK_SPARSE(letter##_coo_mv_def_ker_workspace);                             \
+    static constexpr auto *unit_diagonal = ZELK_SPARSE(letter##_coo_mv_dnxu_ker);                                      \
+    static constexpr auto *scale = ZELK_SPARSE(letter##_coo_mv_beta_y);                                                \
+    static constexpr auto *merge_entries = ZELK_SPARSE(letter##_coo_mv_merge);                                         \
+    static constexpr auto *clear = ZELK_SPARSE(letter##_coo_mv_zeroize_array);                                         \
   };                                                                                                                   \
   template <> struct mm_kernels<T> {                                                                                   \
     static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_mm_c_ker);                                          \

@@ -2,6 +2,7 @@
 // so does whoever splits a product among them.
 #pragma once
 
+#include "storage/parts.h"
 #include "zelk_avx2/sparse.h"
 
 namespace zelk {
@@ -61,6 +62,24 @@ constexpr mv_case find_mv_case(bool by_columns, int32_t operation, const sparse_
   default:
     return {mv_form::diagonal, mv_side::whole, descr.diag == sparse_unit, operation == sparse_conjugate_transposed};
   }
+}
+
+// The same for entries by coordinates, whose rows are the lines. What is stored whole needn't be symmetric there.
+constexpr mv_case find_entries_case(int32_t operation, const sparse_descr &descr) {
+  const bool whole = descr.fill != sparse_lower && descr.fill != sparse_upper;
+  const mv_case me = find_mv_case(false, operation, descr);
+  const bool turns = (descr.type == sparse_symmetric && operation == sparse_transposed) ||
+                     (descr.type == sparse_hermitian && operation == sparse_conjugate_transposed);
+  if (!whole || !turns) return me;
+  return {mv_form::scatter, mv_side::whole, me.unit, false, operation == sparse_conjugate_transposed};
+}
+
+// The entries that a case uses.
+constexpr part used_part(mv_case me) {
+  if (me.form == mv_form::diagonal) return part::diagonal;
+  if (me.side == mv_side::lower) return me.unit ? part::below : part::lower;
+  if (me.side == mv_side::upper) return me.unit ? part::above : part::upper;
+  return me.unit ? part::off_diagonal : part::all;
 }
 
 } // namespace zelk

@@ -19,12 +19,6 @@ template <class T> struct mv_job {
   T *y;
 };
 
-constexpr part used_part(mv_case me) {
-  if (me.side == mv_side::lower) return me.unit ? part::below : part::lower;
-  if (me.side == mv_side::upper) return me.unit ? part::above : part::upper;
-  return me.unit ? part::off_diagonal : part::all;
-}
-
 // ---- the line's own element ----
 
 // Real types have one running sum, single complex ones are of different widths for each case.
