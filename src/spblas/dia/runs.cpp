@@ -64,29 +64,32 @@ ZELK_INLINE void add_tile(const diagonal_run<T> *runs, int count, const dia_colu
   constexpr int64_t step = sizeof(V) / sizeof(T);
   T *const c = on.c + i + j * on.ldc;
   V sums[columns][registers];
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int q = 0; q < columns; ++q) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int r = 0; r < registers; ++r) sums[q][r] = load<V>(c + r * step + q * on.ldc);
   }
   for (const diagonal_run<T> *run = runs; run < runs + count; ++run) {
     const T *const values = run->values + i, *const b = on.b + (i + run->to_x) + j * on.ldb;
     for (int line = 0; line < registers * int(sizeof(V)); line += 64)
-      __builtin_prefetch(reinterpret_cast<const char *>(values) + 4096 + line);
+      __builtin_prefetch(reinterpret_cast<const char *>(values) + 1024 + line);
     with_joining<T>(
         j < on.whole ? run->how : run->how_last, [&]<joining how>() __attribute__((always_inline)) {
-#pragma GCC unroll 4
+          // Or the compiler would load x before it asks, and keep the sums in memory.
+          const T *x = b;
+          asm volatile("" : "+r"(x));
+#pragma GCC unroll 8
           for (int r = 0; r < registers; ++r) {
             const V v = load<V>(values + r * step);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
             for (int q = 0; q < columns; ++q)
-              sums[q][r] = add_term<how>(sums[q][r], v, load<V>(b + r * step + q * on.ldb), on.alpha);
+              sums[q][r] = add_term<how>(sums[q][r], v, load<V>(x + r * step + q * on.ldb), on.alpha);
           }
         });
   }
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int q = 0; q < columns; ++q) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int r = 0; r < registers; ++r) store(c + r * step + q * on.ldc, sums[q][r]);
   }
 }
@@ -117,7 +120,7 @@ template <class T> void add_runs(const diagonal_run<T> *runs, int count, const d
       const int64_t end = std::min(next, i + most_rows);
       int64_t j = 0;
       for (; j + 4 <= on.whole; j += 4) add_rows<2, 4>(here, found, on, i, end, j);
-      for (; j < on.count; ++j) add_rows<4, 1>(here, found, on, i, end, j);
+      for (; j < on.count; ++j) add_rows<8, 1>(here, found, on, i, end, j);
     }
   }
 }

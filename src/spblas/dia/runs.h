@@ -41,7 +41,7 @@ template <class T> struct dia_columns {
 };
 
 // Adds the terms of all runs; every element of C takes them in the order of the runs.
-inline constexpr int most_runs = 16;
+inline constexpr int most_runs = 8;
 template <class T> void add_runs(const diagonal_run<T> *runs, int count, const dia_columns<T> &on);
 
 // Gathers runs, since rows that take several at once pay off.
