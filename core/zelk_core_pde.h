@@ -10,7 +10,8 @@ ZELK_BEGIN
 /* Threads that solves may use. */
 ZELK_EXPORT void zelk_pdepl_pl_get_max_thread(int64_t *threads, int64_t *status);
 
-/* A member for each pair of kinds of an axis's lower and upper side: values given (d), derivatives (n), periodic (p). */
+/* A member for each pair of kinds of an axis's lower and upper side: values given (d), derivatives (n), periodic (p).
+ */
 #define ZELK_PDE_STAGE(name)                                                                                           \
   ZELK_EXPORT void name##dd(pl_stage_ctx *ctx);                                                                        \
   ZELK_EXPORT void name##dn(pl_stage_ctx *ctx);                                                                        \

@@ -33,22 +33,36 @@ static int32_t release(dfti_node **handle) {
 static int32_t set_number(dfti_node *node, int64_t parameter, int64_t value) {
   if (!node) return DFT_INVALID;
   switch (parameter) {
-  case 10: node->conj_even_storage = int32_t(value); return DFT_OK;
-  case 11: node->placement = int32_t(value); return DFT_OK;
-  case 21: node->packed_format = int32_t(value); return DFT_OK;
-  case 26: return DFT_OK; // threads that share a descriptor: as many as there are
-  default: return DFT_UNSUPPORTED;
+  case 10:
+    node->conj_even_storage = int32_t(value);
+    return DFT_OK;
+  case 11:
+    node->placement = int32_t(value);
+    return DFT_OK;
+  case 21:
+    node->packed_format = int32_t(value);
+    return DFT_OK;
+  case 26:
+    return DFT_OK; // threads that share a descriptor: as many as there are
+  default:
+    return DFT_UNSUPPORTED;
   }
 }
 
 static const char *text_of(int64_t status) {
   switch (status) {
-  case DFT_OK: return "No error";
-  case DFT_NO_MEMORY: return "Not enough memory";
-  case DFT_INVALID: return "The descriptor is missing or its settings contradict each other";
-  case DFT_UNSUPPORTED: return "The setting isn't supported";
-  case DFT_TOO_LONG: return "The transform is too long";
-  default: return "Internal error";
+  case DFT_OK:
+    return "No error";
+  case DFT_NO_MEMORY:
+    return "Not enough memory";
+  case DFT_INVALID:
+    return "The descriptor is missing or its settings contradict each other";
+  case DFT_UNSUPPORTED:
+    return "The setting isn't supported";
+  case DFT_TOO_LONG:
+    return "The transform is too long";
+  default:
+    return "Internal error";
   }
 }
 

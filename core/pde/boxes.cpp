@@ -78,13 +78,13 @@ void for_modes(pl_stage_ctx *ctx, const mode_plane &modes, const tridiagonal &sy
 }
 
 // Uniform steps: equations are multiplied by the squared step, so one of 1 stands for it.
-template <class T>
-void solve_uniform(pl_stage_ctx *ctx, sides kind, int64_t n, const mode_plane &modes) {
-  const solved_axis a = make_axis(kind, n, n + 1, [](int64_t) { return 1.0; });
+template <class T> void solve_uniform(pl_stage_ctx *ctx, sides kind, int64_t n, const mode_plane &modes) {
+  solved_axis a = make_axis(kind, n, n + 1, [](int64_t) { return 1.0; });
   if (!a.system.rows) {
     ctx->status = -1;
     return;
   }
+  a.system.alike = true;
   const int64_t step = modes.size();
   T *const f = grid<T>(ctx), *const unknowns = f + a.first * step;
   if (ctx->degenerate && !a.system.solve_alone(unknowns, step, 0, true)) ctx->status = -1;

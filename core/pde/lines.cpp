@@ -5,6 +5,7 @@
 #include "core/pde/stage.h"
 #include "core/zelk_core_dft.h"
 #include "frame/work.h"
+#include "pde/tt/passes.h"
 #include "zelk_avx2/trans.h"
 
 namespace zelk::pde {
@@ -41,9 +42,8 @@ template <class T> struct line_transform {
 
   int64_t forward(T *x) {
     if (a.kind == sides::pp) return a.n % 2 ? odd_spectrum(x) : spectrum(x);
-    if (a.kind == sides::dn) std::reverse(x, x + a.n + 1);
-    if (a.kind != sides::dd) x[0] *= 2;
-    if (a.kind == sides::nn) x[a.n] *= 2;
+    if (a.kind == sides::nn || a.kind == sides::nd) x[0] *= 2;
+    if (a.kind == sides::nn || a.kind == sides::dn) x[a.n] *= 2;
     return trig(use::forward, x);
   }
 
@@ -54,8 +54,10 @@ template <class T> struct line_transform {
       return status;
     }
     const int64_t status = trig(use::backward, x);
-    if (a.kind != sides::nn) x[a.n] = 0;
-    if (a.kind == sides::dn) std::reverse(x, x + a.n + 1);
+    if (a.kind == sides::dn)
+      x[0] = 0;
+    else if (a.kind != sides::nn)
+      x[a.n] = 0;
     return status;
   }
 
@@ -73,23 +75,23 @@ template <class T> struct line_transform {
     const int64_t n = a.n, m = n / 2;
     const packed p = halves();
     const T scale = T(1) / T(n);
-    for (int64_t j = 0; j < m; ++j) {
-      p.even[j] = scale * x[2 * j];
-      p.odd[j] = scale * x[2 * j + 1];
-    }
+    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
+      const split<V> both = load_pairs<V>(x + 2 * j);
+      store(p.even + j, scale * both.re);
+      store(p.odd + j, scale * both.im);
+    });
     const int64_t status = use::dft(&handle, p.even) | use::dft(&handle, p.odd);
     x[0] = p.even[0] + p.odd[0];
     x[m] = p.even[0] - p.odd[0];
-    for (int64_t k = 1; 2 * k < m; ++k) {
-      const T c = params[2 * k], s = params[2 * k + 1];
-      const T re = p.even_pairs[2 * k], im = p.even_pairs[2 * k + 1];
-      const T u = p.odd_pairs[2 * k], v = p.odd_pairs[2 * k + 1];
-      const T other_re = u * c + v * s, other_im = v * c - u * s;
-      x[k] = re + other_re;
-      x[n - k] = im + other_im;
-      x[m - k] = re - other_re;
-      x[m + k] = other_im - im;
-    }
+    in_blocks<T>(1, (m + 1) / 2, [&]<class V>(V, int64_t k) {
+      const split<V> table = load_pairs<V>(params + 2 * k), u = load_pairs<V>(p.even_pairs + 2 * k),
+                     v = load_pairs<V>(p.odd_pairs + 2 * k);
+      const V re = v.re * table.re + v.im * table.im, im = v.im * table.re - v.re * table.im;
+      store(x + k, u.re + re);
+      store_back(x + n - k, u.im + im);
+      store_back(x + m - k, u.re - re);
+      store(x + m + k, im - u.im);
+    });
     if (m % 2 == 0) {
       x[m / 2] = p.even[1];
       x[n - m / 2] = -p.odd[1];
@@ -102,24 +104,20 @@ template <class T> struct line_transform {
     const packed p = halves();
     p.even[0] = x[0] + x[m];
     p.odd[0] = x[0] - x[m];
-    for (int64_t k = 1; 2 * k < m; ++k) {
-      const T c = params[2 * k], s = params[2 * k + 1];
-      const T re = x[k], im = x[n - k], other_re = x[m - k], other_im = x[m + k];
-      const T u = re - other_re, v = im + other_im;
-      p.even_pairs[2 * k] = re + other_re;
-      p.even_pairs[2 * k + 1] = im - other_im;
-      p.odd_pairs[2 * k] = u * c - v * s;
-      p.odd_pairs[2 * k + 1] = v * c + u * s;
-    }
+    in_blocks<T>(1, (m + 1) / 2, [&]<class V>(V, int64_t k) {
+      const split<V> table = load_pairs<V>(params + 2 * k);
+      const V re = load<V>(x + k), im = load_back<V>(x + n - k);
+      const V other_re = load_back<V>(x + m - k), other_im = load<V>(x + m + k);
+      const V u = re - other_re, v = im + other_im;
+      store_pairs(p.even_pairs + 2 * k, re + other_re, im - other_im);
+      store_pairs(p.odd_pairs + 2 * k, u * table.re - v * table.im, v * table.re + u * table.im);
+    });
     if (m % 2 == 0) {
       p.even[1] = 2 * x[m / 2];
       p.odd[1] = -2 * x[n - m / 2];
     }
     const int64_t status = use::inverse_dft(&handle, p.even) | use::inverse_dft(&handle, p.odd);
-    for (int64_t j = 0; j < m; ++j) {
-      x[2 * j] = p.even[j];
-      x[2 * j + 1] = p.odd[j];
-    }
+    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) { store_pairs(x + 2 * j, load<V>(p.even + j), load<V>(p.odd + j)); });
     return status;
   }
 
@@ -145,6 +143,13 @@ template <class T> struct odd_descriptor {
   }
 };
 
+// Whether the commit made the transform that an axis with these sides takes. The caller may have changed them since.
+bool is_set_up(const axis &a, const int64_t *int_params, const dfti_node *handle) {
+  const bool mixed = a.kind == sides::dn || a.kind == sides::nd;
+  const int64_t type = mixed ? 2 : a.kind == sides::nn, n = a.kind == sides::pp ? a.n / 2 : a.n;
+  return int_params[0] == n && int_params[5] == type && handle && handle->length == n;
+}
+
 // Transforms `outer` matrices one behind the other whose columns are the lines: `columns` of them a matrix. A single
 // column is a line of consecutive elements.
 template <class T, bool forward>
@@ -155,15 +160,22 @@ void transform_lines(pl_stage_ctx *ctx, sides kind, place at, int64_t last, int6
   const bool second = at == place::second, periodic = kind == sides::pp;
   const int64_t position = p[periodic ? second ? 27 : 25 : second ? 21 : 19];
   odd_descriptor<T> own;
-  line_transform<T> shared = {a, at == place::only ? ctx->handle : second ? ctx->handle2 : ctx->handle1,
-                              params<T>(ctx) + position - 1, {}, nullptr};
+  line_transform<T> shared = {a,
+                              at == place::only ? ctx->handle
+                              : second          ? ctx->handle2
+                                                : ctx->handle1,
+                              params<T>(ctx) + position - 1,
+                              {},
+                              nullptr};
   const bool may_be_reduced = sizeof(T) == 4 && at != place::only && ctx->reduced;
-  if (!a.fits(may_be_reduced) || (periodic && a.n % 2 && own.make(a.n))) {
+  std::copy_n(p + (second ? 60 : 40), 20, shared.int_params);
+  if (!a.fits(may_be_reduced) || !is_set_up(a, shared.int_params, shared.handle) ||
+      (periodic && a.n % 2 && own.make(a.n))) {
     ctx->status = -1;
     return;
   }
   if (own.handle) shared.handle = own.handle;
-  std::copy_n(p + (second ? 60 : 40), 20, shared.int_params);
+  if (kind == sides::dn) shared.int_params[5] = 3; // the sine transform of the same tables
 
   constexpr int64_t together = 64 / sizeof(T); // lines side by side: whole cache lines
   const int64_t stored = a.stored, strips = columns == 1 ? 1 : (columns + together - 1) / together;
@@ -186,15 +198,14 @@ void transform_lines(pl_stage_ctx *ctx, sides kind, place at, int64_t last, int6
       }
       const int64_t column = item % strips * together, count = std::min(together, columns - column);
       T *const lines = room.get();
-      const int64_t from = forward ? a.first_point() : a.first_mode(), to = forward ? a.first_mode() : a.first_point();
-      functions<T>::transpose('R', 'T', stored, count, 1, matrix + column, columns, lines + from, length);
+      functions<T>::transpose('R', 'T', stored, count, 1, matrix + column, columns, lines + a.first(), length);
       for (int64_t i = 0; i < count && !status; ++i) {
         T *const x = lines + i * length;
-        std::fill(x, x + from, T(0)); // points that aren't stored
-        std::fill(x + from + stored, x + a.n + 1, T(0));
+        std::fill(x, x + a.first(), T(0)); // points that aren't stored
+        std::fill(x + a.first() + stored, x + a.n + 1, T(0));
         status = forward ? t.forward(x) : t.backward(x);
       }
-      functions<T>::transpose('R', 'T', count, stored, 1, lines + to, length, matrix + column, columns);
+      functions<T>::transpose('R', 'T', count, stored, 1, lines + a.first(), length, matrix + column, columns);
     }
     if (status) failed = true;
   });

@@ -1,7 +1,7 @@
 // Solves along theta, for all modes along phi.
 //
-// The equations are multiplied by the squared step along theta and sin(theta). At an end that is no pole the solution is
-// 0, and so are all modes but the mean at a pole.
+// The equations are multiplied by the squared step along theta and sin(theta). At an end that is no pole the solution
+// is 0, and so are all modes but the mean at a pole.
 #include <cmath>
 
 #include "core/pde/stage.h"

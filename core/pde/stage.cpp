@@ -7,17 +7,15 @@
 namespace zelk::pde {
 
 void find_modes(const axis &a, double step, double *values) {
-  constexpr double none = std::numeric_limits<double>::infinity();
   const bool mixed = a.kind == sides::dn || a.kind == sides::nd, periodic = a.kind == sides::pp;
   for (int64_t i = 0; i < a.stored; ++i) {
-    const int64_t mode = periodic && a.n % 2 ? (i + 1) / 2 : i + a.first_mode();
+    const int64_t place = i + a.first(), mode = periodic && a.n % 2 ? (place + 1) / 2 : place - (a.kind == sides::dn);
     const double angle = std::numbers::pi * (mixed ? 0.5 * double(2 * mode + 1) : double(mode)) / double(a.n);
     const double root = 2 * std::sin(periodic ? angle : 0.5 * angle) / step;
-    values[i] = root * root;
+    const bool none = place == 0 ? a.kind == sides::dd || a.kind == sides::dn
+                                 : place == a.n && a.kind != sides::nn && a.kind != sides::dn;
+    values[i] = none ? std::numeric_limits<double>::infinity() : root * root;
   }
-  if (a.reduced()) return;
-  if (a.kind == sides::dd) values[0] = none;
-  if (a.kind != sides::nn) values[a.n] = none;
 }
 
 } // namespace zelk::pde

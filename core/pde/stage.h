@@ -26,9 +26,8 @@ struct axis {
   int64_t n, stored;
 
   bool reduced() const { return stored <= n; }
-  // Where lines of the grid begin on one with all points, and where modes do.
-  int64_t first_point() const { return reduced() && (kind == sides::dd || kind == sides::dn); }
-  int64_t first_mode() const { return reduced() && kind == sides::dd; }
+  // Where lines of the grid begin on one with all points. Modes have the same places.
+  int64_t first() const { return reduced() && (kind == sides::dd || kind == sides::dn); }
   bool fits(bool may_be_reduced) const {
     const int64_t left_out = (kind != sides::nn && kind != sides::nd) + (kind == sides::dd || kind == sides::nd);
     return n > 0 && (stored == n + 1 || (may_be_reduced && stored == n + 1 - left_out));

@@ -26,15 +26,26 @@ static void eliminate(const tridiagonal &t, T *f, int64_t step, const double *mo
       last_value[i] = row.scale * load_as<V>(f + last * step + i * lanes<V>);
     }
   }
+  V reciprocals[n] = {}; // of the pivots
+  bool settled = false;  // rows are alike, and so are their pivots from here on: there is nothing left to divide
   double link = 0;
   for (int64_t j = 0; j < last; ++j) {
     const equation &row = t.rows[j];
     const double next = ring && j == last - 1 ? 0 : row.link;
+    if (!settled || j == t.size - 1) {
+      __m256i moved = {};
+      for (int i = 0; i < n; ++i) {
+        const V pivot = fma(mode[i], broadcast<V>(row.weight), broadcast<V>(row.diagonal)) - link * factor[i];
+        const V reciprocal = 1 / pivot;
+        moved |= __m256i(reciprocal != reciprocals[i]);
+        reciprocals[i] = reciprocal;
+      }
+      settled = t.alike && j > 1 && _mm256_testz_si256(moved, moved);
+    }
     for (int i = 0; i < n; ++i) {
-      // factor is link / pivot of the row before, link_value that times its right-hand side
-      const V pivot = fma(mode[i], broadcast<V>(row.weight), broadcast<V>(row.diagonal)) - link * factor[i];
-      const V reciprocal = 1 / pivot, value = fma(broadcast<V>(row.scale), load_as<V>(f + j * step + i * lanes<V>),
-                                                  link_value[i]);
+      // factor is link / pivot of this row, link_value that times its right-hand side
+      const V reciprocal = reciprocals[i];
+      const V value = fma(broadcast<V>(row.scale), load_as<V>(f + j * step + i * lanes<V>), link_value[i]);
       if constexpr (ring) {
         const V own = j == last - 1 ? to_last[i] + row.link : to_last[i], part = own * reciprocal;
         last_pivot[i] -= own * part;

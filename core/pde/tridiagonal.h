@@ -17,6 +17,7 @@ struct tridiagonal {
   int64_t size = 0;
   double around = 0;    // the link between the last unknown and the first
   double dominated = 0; // modes above this one have a dominant diagonal
+  bool alike = false;   // all rows are, but for the first and the last
 
   static constexpr int together = 16; // modes that are solved at once
 

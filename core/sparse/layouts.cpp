@@ -262,6 +262,13 @@ sparse_status add_ranges(sparse_handle &handle) {
   return sparse_success;
 }
 
+sparse_status prepare_ranges(sparse_handle &handle, sparse_hint_node &hint) {
+  if (!handle.data->rows_start) return sparse_success;
+  if (sparse_status status = add_ranges(handle)) return status;
+  hint.result = handle.data->opt;
+  return sparse_success;
+}
+
 line_range line_share(int32_t format, const sparse_matrix_data &m, int thread, int threads) {
   const bool prepared = m.opt && m.opt->range_start;
   const int64_t parts = prepared ? int64_t(m.opt->ranges) : int64_t(lines(format, m));
@@ -282,9 +289,7 @@ sparse_status prepare_product(sparse_handle &handle, sparse_hint_node &hint, boo
     hint.result = form.m->opt;
     return sparse_success;
   }
-  if (sparse_status status = add_ranges(handle)) return status;
-  hint.result = handle.data->opt;
-  return sparse_success;
+  return prepare_ranges(handle, hint);
 }
 
 // ---- products ----

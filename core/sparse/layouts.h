@@ -40,6 +40,8 @@ line_range line_share(int32_t format, const sparse_matrix_data &m, int thread, i
 
 // Ranges of equal work for line_share(), for a CSR or BSR matrix and its transposed form, if there is one.
 sparse_status add_ranges(sparse_handle &handle);
+// The same as all that there is to prepare for the hint.
+sparse_status prepare_ranges(sparse_handle &handle, sparse_hint_node &hint);
 
 // Copying a matrix takes as long as several products.
 constexpr index_t calls_worth_a_copy = 10;

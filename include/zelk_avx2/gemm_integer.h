@@ -66,8 +66,8 @@ struct zelk_gemm_integer_buffers {
 
 typedef struct zelk_gemm_integer_kernel_info zelk_gemm_integer_kernel_info;
 
-/* Copies a block into a panel, and sets the panel's rows and cols. If the other operand's offset isn't 0, the panel gets
- * its sums, too. */
+/* Copies a block into a panel, and sets the panel's rows and cols. If the other operand's offset isn't 0, the panel
+ * gets its sums, too. */
 typedef void zelk_gemm_integer_packer(const zelk_gemm_integer_matrix *block, zelk_gemm_integer_matrix *panel,
                                       const float *unused, const int64_t *position, const void *other_offset);
 /* C := beta * C, rounded, and its offset added. */
@@ -129,8 +129,8 @@ ZELK_EXPORT int64_t zelk_blas_avx2_gemm_s8u8s32_pack_get_size ZELK_GEMM_PACK_SIZ
 ZELK_EXPORT void zelk_blas_avx2_xgemm_s16s16s32 ZELK_GEMM_INTEGER_ARGS(int16_t, int16_t, int16_t);
 ZELK_EXPORT void zelk_blas_avx2_xgemm_s8u8s32 ZELK_GEMM_INTEGER_ARGS(int8_t, uint8_t, int8_t);
 
-/* dest := op(src), by columns: op(A), m by k, for the identifier A, and op(B), k by n, for any other. Letters other than
- * N transpose. */
+/* dest := op(src), by columns: op(A), m by k, for the identifier A, and op(B), k by n, for any other. Letters other
+ * than N transpose. */
 #define ZELK_GEMM_COPY_ARGS(T)                                                                                         \
   (const char *identifier, const char *trans, const int64_t *m, const int64_t *n, const int64_t *k,                    \
    const void *unused, const T *src, const int64_t *ld, T *dest, const int64_t *ld_dest)

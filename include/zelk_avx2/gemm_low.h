@@ -1,8 +1,8 @@
 /* Products of matrices in half precision, bfloat16 and the two 8-bit formats E4M3 and E5M2. Everything is computed in
  * single precision; a result in half precision is rounded once, at the end, to nearest whatever the rounding mode.
  *
- * E4M3 has 4 bits of exponent, no infinities, and a NaN whose bits are all set but the sign. E5M2 is the upper byte of a
- * number in half precision, and bfloat16 the upper half of one in single precision.
+ * E4M3 has 4 bits of exponent, no infinities, and a NaN whose bits are all set but the sign. E5M2 is the upper byte of
+ * a number in half precision, and bfloat16 the upper half of one in single precision.
  */
 #ifndef ZELK_AVX2_GEMM_LOW_H
 #define ZELK_AVX2_GEMM_LOW_H

@@ -37,11 +37,10 @@ ZELK_BEGIN
  * 5 type; 6 status; 7 non-zero: commit makes tables and a descriptor; 8 form of the messages; 9 threads that share the
  * transform; 10 non-zero: no scaling, no checks of f's ends, and type 3 takes f[0 .. n-1]. The real parameters begin
  * with the tolerance for those ends; tables follow, up to entry m + 1, 2m + 1, n + m + 1 (types 2 and 3) or 2n + m + 1
- * (4 and 5), where m = n / 2. Statuses: -200 for a table that was changed to 0; the others are those above, with 10 more
- * when commit corrected a parameter. A commit that warned refuses transforms until entry 6 is 0 again.
+ * (4 and 5), where m = n / 2. Statuses: -200 for a table that was changed to 0; the others are those above, with 10
+ * more when commit corrected a parameter. A commit that warned refuses transforms until entry 6 is 0 again.
  */
-#define ZELK_TT_INIT_ARGS(T)                                                                                           \
-  (const int64_t *n, const int64_t *type, int64_t *int_params, T *params, int64_t *status)
+#define ZELK_TT_INIT_ARGS(T) (const int64_t *n, const int64_t *type, int64_t *int_params, T *params, int64_t *status)
 #define ZELK_TT_ARGS(T) (T * f, dfti_node * *handle, int64_t * int_params, T * params, int64_t * status)
 
 ZELK_EXPORT void zelk_pdett_avx2_d_init_trig_transform ZELK_TT_INIT_ARGS(double);
@@ -81,13 +80,17 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  *   40, 60, 80, 100  transforms
  *   120, 122 .. 124  free steps: place of their reciprocals, counted from 0; sizes as they were given
  *
- * Reals: 0 .. 2 lengths, after the commit steps; 3 q; 4 what counts as q = 0 when nothing else fixes the mean of u; from
- * 5 on spectra and tables. The commits in pde.h say how many there are.
+ * Reals: 0 .. 2 lengths, after the commit steps; 3 q; 4 what counts as q = 0 when nothing else fixes the mean of u;
+ * from 5 on spectra and tables. The commits in pde.h say how many there are.
  *
  * Grids begin with x: u(i, j, k) is f[i + (nx+1) (j + (ny+1) k)]. Boundary values lie in the same order without the
  * coordinate that is fixed. They aren't read on periodic sides. Where sides with given values meet, the last one in the
  * order of the arguments holds. Without any, and with q = 0, u is found up to a constant: its mean is 0, and the status
- * is 1. */
+ * is 1.
+ *
+ * Where a side with derivatives ends, the mean of the last value and the next one inwards counts: in two dimensions at
+ * both ends, in three on the sides of x and y at both ends of z. A commit that sets up turns lengths into steps, so
+ * another one of that kind needs a new init. */
 #define ZELK_PDE_INIT_2D_ARGS(T)                                                                                       \
   (const T *x_lo, const T *x_hi, const T *y_lo, const T *y_hi, const int64_t *nx, const int64_t *ny,                   \
    const char *bc_letters, const T *q, int64_t *int_params, T *params, int64_t *status)
@@ -125,15 +128,17 @@ ZELK_EXPORT void zelk_pdepl_avx2_free_helmholtz_3d(dfti_node **x_handle, dfti_no
 /* A box with free steps along x: x_steps has the length of each interval. Real parameters: 5 (ny + nz) / 2 + nx + 14.
  * The free of three dimensions releases both transforms. */
 ZELK_EXPORT void zelk_pdepl_avx2_s_init_helmholtz_nonuniform_3d ZELK_PDE_INIT_3D_ARGS(float);
-ZELK_EXPORT void zelk_pdepl_avx2_s_commit_helmholtz_nonuniform_3d(
-    float *f, const float *bnd_x_lo, const float *bnd_x_hi, const float *bnd_y_lo, const float *bnd_y_hi,
-    const float *bnd_z_lo, const float *bnd_z_hi, dfti_node **z_handle, dfti_node **y_handle, int64_t *int_params,
-    float *params, const float *x_steps, int64_t *status);
+ZELK_EXPORT void zelk_pdepl_avx2_s_commit_helmholtz_nonuniform_3d(float *f, const float *bnd_x_lo,
+                                                                  const float *bnd_x_hi, const float *bnd_y_lo,
+                                                                  const float *bnd_y_hi, const float *bnd_z_lo,
+                                                                  const float *bnd_z_hi, dfti_node **z_handle,
+                                                                  dfti_node **y_handle, int64_t *int_params,
+                                                                  float *params, const float *x_steps, int64_t *status);
 ZELK_EXPORT void zelk_pdepl_avx2_s_helmholtz_nonuniform_3d ZELK_PDE_3D_ARGS(float);
 
 /* Part of a sphere: longitude phi, np intervals, and the angle theta from the north pole, nt intervals; u(i, j) is
  * f[i + (np+1) j]. u is 0 at every end that isn't a pole, and with `np` also at both ends of phi. `p` is periodic in
- * phi; np is even. Real parameters: 5 np / 2 + nt + 11. */
+ * phi; np is even. int_params[2] is 0 or 1. Real parameters: 5 np / 2 + nt + 11. */
 #define ZELK_PDE_INIT_SPHERE_ARGS(T)                                                                                   \
   (const T *phi_lo, const T *phi_hi, const T *theta_lo, const T *theta_hi, const int64_t *np, const int64_t *nt,       \
    const T *q, int64_t *int_params, T *params, int64_t *status)

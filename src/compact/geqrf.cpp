@@ -59,9 +59,10 @@ static ZELK_INLINE V length(typename compact<T, bits>::element alpha, V below, L
 // Turns column j into a reflector and returns tau. Lanes whose column has nothing to turn keep it: their tau is 0.
 template <class T, int bits, bool native>
 static typename compact<T, bits>::element reflect(int64_t m, int64_t j, const group_matrix<T, bits> &at) {
-  const auto a = at.held();
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
+  if (!is_complex<T> && j + 1 == m) return E{}; // a real number by itself has nothing to turn
+  const auto a = at.held();
   const V zero{}, one = broadcast<V>(1);
   const E alpha = a(j, j);
   V re, im = zero;

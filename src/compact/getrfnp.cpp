@@ -17,8 +17,7 @@ template <class T, bool native, class E> static ZELK_INLINE E subtract(E sum, E 
 }
 
 // Small squares, read and written once.
-template <class T, int bits, bool native, int n>
-static void factor_small(int64_t, int64_t, const group_matrix<T, bits> &at) {
+template <class T, int bits, bool native, int n> static void factor_small(const group_matrix<T, bits> &at) {
   const auto a = at.held();
   using E = typename compact<T, bits>::element;
   E x[n][n];
@@ -73,13 +72,15 @@ template <class T> static void getrfnp(int32_t layout, int64_t m, int64_t n, rea
   const batch<T> all = in_layout<T>(layout, m, n, a, lda);
   with_groups<T>(format, matrix_count, [&]<int bits, bool native>(int64_t groups) {
     constexpr bool own = native && is_complex<T>;
-    const auto run = m != n   ? factor<T, bits, own>
-                     : n == 2 ? factor_small<T, bits, own, 2>
-                     : n == 3 ? factor_small<T, bits, own, 3>
-                     : n == 4 ? factor_small<T, bits, own, 4>
-                     : n == 5 ? factor_small<T, bits, own, 5>
-                              : factor<T, bits, own>;
-    each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) { run(m, n, all.template at<bits>(g, lane)); });
+    if (m == n && n > 1 && n <= 5) {
+      const auto run = n == 2   ? factor_small<T, bits, own, 2>
+                       : n == 3 ? factor_small<T, bits, own, 3>
+                       : n == 4 ? factor_small<T, bits, own, 4>
+                                : factor_small<T, bits, own, 5>;
+      return each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) { run(all.template at<bits>(g, lane)); });
+    }
+    each_slice<T, bits>(groups,
+                        [&](int64_t g, int64_t lane) { factor<T, bits, own>(m, n, all.template at<bits>(g, lane)); });
   });
 }
 

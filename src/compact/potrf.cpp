@@ -90,8 +90,7 @@ template <class T, bool native, class E, class V> static ZELK_INLINE E reciproca
 }
 
 // Small triangles, read and written once.
-template <class T, int bits, bool native, int n>
-static void factor_small(int64_t, bool, const group_matrix<T, bits> &at) {
+template <class T, int bits, bool native, int n> static void factor_small(const group_matrix<T, bits> &at) {
   const auto a = at.held();
   using E = typename compact<T, bits>::element;
   using V = typename compact<T, bits>::V;
@@ -159,15 +158,17 @@ template <class T> static void potrf(int32_t layout, int32_t uplo, int64_t n, re
   const bool lower = uplo != ZELK_COMPACT_UPPER;
   const batch<T> stored = in_layout<T>(layout, n, n, a, lda), all = lower ? stored.transposed() : stored;
   with_groups<T>(format, matrix_count, [&]<int bits, bool native>(int64_t groups) {
-    auto run = factor<T, bits, native>;
     if constexpr (bits < 512 || sizeof(real_of<T>) == 4) { // the others round even small sums in their own way
-      run = n == 2   ? factor_small<T, bits, native, 2>
-            : n == 3 ? factor_small<T, bits, native, 3>
-            : n == 4 ? factor_small<T, bits, native, 4>
-            : n == 5 ? factor_small<T, bits, native, 5>
-                     : run;
+      if (n > 1 && n <= 5) {
+        const auto run = n == 2   ? factor_small<T, bits, native, 2>
+                         : n == 3 ? factor_small<T, bits, native, 3>
+                         : n == 4 ? factor_small<T, bits, native, 4>
+                                  : factor_small<T, bits, native, 5>;
+        return each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) { run(all.template at<bits>(g, lane)); });
+      }
     }
-    each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) { run(n, lower, all.template at<bits>(g, lane)); });
+    each_slice<T, bits>(
+        groups, [&](int64_t g, int64_t lane) { factor<T, bits, native>(n, lower, all.template at<bits>(g, lane)); });
   });
 }
 

@@ -33,21 +33,23 @@ template <class Body> void conv_share(int64_t count, int64_t bytes, const Body &
 
 namespace detail {
 
-template <output kind, class To, class From> void
-copy_plane(int64_t lines, int64_t length, To *to, const int64_t *to_step, const From *from, const int64_t *from_step) {
+// Lines of one plane, from the element at `index` on.
+template <output kind, class To, class From> void copy_lines(const conv_box<To> &to, const conv_box<const From> &from,
+                                                             const int64_t *index, int64_t lines, int64_t length) {
+  To *q = to.at(index);
+  const From *p = from.at(index);
   if constexpr (std::is_same_v<To, From>) {
-    copy_block<kind>(lines, length, strided<To>(to, to_step[1], to_step[0]),
-                     strided<const To>(from, from_step[1], from_step[0]));
+    copy_block<kind>(lines, length, strided<To>(q, to.step[1], to.step[0]),
+                     strided<const To>(p, from.step[1], from.step[0]));
   } else {
     using V = reg<real_of<To>, 4>;
-    for (int64_t i = 0; i < lines; ++i, to += to_step[1], from += from_step[1]) {
+    for (int64_t i = 0; i < lines; ++i, q += to.step[1], p += from.step[1]) {
       int64_t j = 0;
-      if (to_step[0] == 1 && from_step[0] == 1) {
+      if (to.step[0] == 1 && from.step[0] == 1) {
         constexpr int64_t some = 4 / parts<To>;
-        for (; j + some <= length; j += some)
-          store(to + j, load_as<V>(reinterpret_cast<const real_of<From> *>(from + j)));
+        for (; j + some <= length; j += some) store(q + j, load_as<V>(reinterpret_cast<const real_of<From> *>(p + j)));
       }
-      for (; j < length; ++j) anywhere(to)[j * to_step[0]] = as<To>(From(anywhere(from)[j * from_step[0]]));
+      for (; j < length; ++j) store(q + j * to.step[0], as<To>(load<From>(p + j * from.step[0])));
     }
   }
 }
@@ -73,15 +75,14 @@ void copy_box(const conv_box<To> &to, const conv_box<const From> &from) {
   const int64_t bytes = all * int64_t(sizeof(To));
   if (lines == 1) {
     conv_share(length, bytes, [&](int64_t begin, int64_t end) {
-      detail::copy_plane<kind>(1, end - begin, to.first + begin * to.step[0], to.step,
-                               from.first + begin * from.step[0], from.step);
+      const int64_t index[most_dimensions] = {begin};
+      detail::copy_lines<kind>(to, from, index, 1, end - begin);
     });
     return;
   }
   conv_share(lines, bytes, [&](int64_t begin, int64_t end) {
-    each_plane(from.size, begin, end, [&](const int64_t *index, int64_t count) {
-      detail::copy_plane<kind>(count, length, to.at(index), to.step, from.at(index), from.step);
-    });
+    each_plane(from.size, begin, end,
+               [&](const int64_t *index, int64_t count) { detail::copy_lines<kind>(to, from, index, count, length); });
   });
 }
 

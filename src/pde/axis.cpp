@@ -17,7 +17,8 @@ template <> struct transforms<float> {
 
 template <class T> bool set_up(const problem<T> &p, const transformed_axis &a) {
   T *const ends = p.at(a.spectrum); // stands for a line; the spectrum comes later
-  auto make = [&](int64_t type, int64_t n, int block, int area, dfti_node **handle, int64_t no_init, int64_t no_commit) {
+  auto make = [&](int64_t type, int64_t n, int block, int area, dfti_node **handle, int64_t no_init,
+                  int64_t no_commit) {
     int64_t *const own = p.ints + block, status = 0;
     transforms<T>::init(&n, &type, own, p.at(area), &status);
     if (status) return p.refuse(no_init, status_transform);

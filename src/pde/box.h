@@ -8,9 +8,9 @@ namespace zelk::pde {
 template <class T> struct box {
   problem<T> p;
   T *f;
-  const T *values[6];      // on the sides x, y, z, lower and upper
-  dfti_node **handles[2];  // of the axes that are transformed: x and y, with free steps z and y
-  const T *x_steps;        // free steps
+  const T *values[6];     // on the sides x, y, z, lower and upper
+  dfti_node **handles[2]; // of the axes that are transformed: x and y, with free steps z and y
+  const T *x_steps;       // free steps
 
   int64_t size(int axis) const { return p.ints[12 + axis]; }
   int64_t kind(int side) const { return p.ints[6 + side]; }
@@ -45,9 +45,7 @@ template <class T> face<T> side_of(const box<T> &b, int dimensions, int side) {
 template <class T> void scale_grid(const box<T> &b, int dimensions, T factor);
 
 // How boundary values enter the equations of the points beside them: a value that is given, and a derivative.
-template <class T> struct side_weights {
-  T given, derivative;
-};
+template <class T> struct side_weights { T given, derivative; };
 // Takes the boundary values into the right-hand side, and halves it where derivatives are given. In two dimensions the
 // given sides of y are cleared first. With free steps all are, and none on a grid of inner points.
 enum class fold_order { plane, space, free_steps, inner_points };

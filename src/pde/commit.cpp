@@ -169,10 +169,11 @@ template <class T> struct box_commit {
         weights[upper] = {2 / (a * (a + next)), 1 / a};
       }
     }
-    fold(b, dimensions == 2 ? fold_order::plane
-            : !free_steps   ? fold_order::space
-            : ints[4]       ? fold_order::inner_points
-                            : fold_order::free_steps,
+    fold(b,
+         dimensions == 2 ? fold_order::plane
+         : !free_steps   ? fold_order::space
+         : ints[4]       ? fold_order::inner_points
+                         : fold_order::free_steps,
          weights);
   }
 
@@ -226,11 +227,8 @@ using namespace zelk::pde;
   }                                                                                                                    \
   void zelk_pdepl_avx2_##t##_commit_helmholtz_3d ZELK_PDE_3D_ARGS(T) {                                                 \
     const problem<T> p = {int_params, params, status};                                                                 \
-    const box<T> b = {p,                                                                                               \
-                      f,                                                                                               \
-                      {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi},                                    \
-                      {x_handle, y_handle},                                                                            \
-                      nullptr};                                                                                        \
+    const box<T> b = {                                                                                                 \
+        p, f, {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi}, {x_handle, y_handle}, nullptr};            \
     box_commit<T>{b, box_kind::space}.commit();                                                                        \
   }
 COMMIT(d, double)
@@ -242,10 +240,7 @@ void zelk_pdepl_avx2_s_commit_helmholtz_nonuniform_3d(float *f, const float *bnd
                                                       dfti_node **z_handle, dfti_node **y_handle, int64_t *int_params,
                                                       float *params, const float *x_steps, int64_t *status) {
   const problem<float> p = {int_params, params, status};
-  const box<float> b = {p,
-                        f,
-                        {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi},
-                        {z_handle, y_handle},
-                        x_steps};
+  const box<float> b = {
+      p, f, {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi}, {z_handle, y_handle}, x_steps};
   box_commit<float>{b, box_kind::free_steps}.commit();
 }

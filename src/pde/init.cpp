@@ -8,16 +8,22 @@ namespace zelk::pde {
 
 static int64_t kind_of_letter(char letter) {
   switch (letter) {
-  case 'D': case 'd': return given;
-  case 'N': case 'n': return derivative;
-  case 'P': case 'p': return periodic;
-  default: return -1; // for the commit to refuse
+  case 'D':
+  case 'd':
+    return given;
+  case 'N':
+  case 'n':
+    return derivative;
+  case 'P':
+  case 'p':
+    return periodic;
+  default:
+    return -1; // for the commit to refuse
   }
 }
 
-template <class T>
-static void init(const problem<T> &p, int dimensions, const T *const *bounds, const int64_t *const *sizes,
-                 const char *letters, T q) {
+template <class T> static void init(const problem<T> &p, int dimensions, const T *const *bounds,
+                                    const int64_t *const *sizes, const char *letters, T q) {
   p.end(status_running);
   p.ints[1] = p.ints[2] = p.ints[23] = 1;
   for (int side = 0; side < 2 * dimensions; ++side) p.ints[6 + side] = kind_of_letter(letters[side]);

@@ -182,20 +182,47 @@ template <class T> void report_transform(int64_t code, const int64_t *int_params
     plain(first + 2, 1);
   };
   switch (code) {
-  case 0: integer(0, int_params[6]), plain(1, 1); break;
-  case 1: integer(2, int_params[0]), plain(3, 1); break;
-  case 3: integer(4, int_params[5]), plain(5, 3); break;
-  case 4: plain(8, 3); break;
-  case 5: plain(11, 1), integer(12, int_params[6]), plain(13, 2); break;
-  case 6: plain(15, 1), integer(16, int_params[0]), plain(17, 1); break;
-  case 300: m.add(base + 18, 1, tolerance), plain(19, 3), m.add(base + 22, 1, standard); break;
-  case 302: end_value(23); break;
-  case 303: end_value(26); break;
-  case 307: end_value(29); break;
-  case 308: integer(32, int_params[9]), plain(33, 1), integer(34, 1); break;
-  case 309: end_value(35); break;
-  case 1001: m.add(base + 38, 1, text); break;
-  default: m.add(407);
+  case 0:
+    integer(0, int_params[6]), plain(1, 1);
+    break;
+  case 1:
+    integer(2, int_params[0]), plain(3, 1);
+    break;
+  case 3:
+    integer(4, int_params[5]), plain(5, 3);
+    break;
+  case 4:
+    plain(8, 3);
+    break;
+  case 5:
+    plain(11, 1), integer(12, int_params[6]), plain(13, 2);
+    break;
+  case 6:
+    plain(15, 1), integer(16, int_params[0]), plain(17, 1);
+    break;
+  case 300:
+    m.add(base + 18, 1, tolerance), plain(19, 3), m.add(base + 22, 1, standard);
+    break;
+  case 302:
+    end_value(23);
+    break;
+  case 303:
+    end_value(26);
+    break;
+  case 307:
+    end_value(29);
+    break;
+  case 308:
+    integer(32, int_params[9]), plain(33, 1), integer(34, 1);
+    break;
+  case 309:
+    end_value(35);
+    break;
+  case 1001:
+    m.add(base + 38, 1, text);
+    break;
+  default:
+    m.add(407);
   }
   m.end_line();
   if (to_screen > 0) {

@@ -10,6 +10,7 @@ namespace zelk::pde {
 template <class T> void report(int64_t code, const int64_t *int_params, const T *params);
 
 // The same for a transform, whose codes are its own. `text` is what some of them tell.
-template <class T> void report_transform(int64_t code, const int64_t *int_params, const T *params, const char *text = "");
+template <class T>
+void report_transform(int64_t code, const int64_t *int_params, const T *params, const char *text = "");
 
 } // namespace zelk::pde

@@ -66,8 +66,8 @@ void make_spectrum(int64_t n, int64_t lower, int64_t upper, int64_t first, T *ou
   }
 }
 
-// An axis that is transformed: the kinds of its sides, and where its things lie in the integer parameters. A periodic one
-// has two transforms of half the length, a sine and a cosine transform.
+// An axis that is transformed: the kinds of its sides, and where its things lie in the integer parameters. A periodic
+// one has two transforms of half the length, a sine and a cosine transform.
 struct transformed_axis {
   int64_t lower, upper, n;
   int spectrum, block, area, second_block, second_area;
@@ -79,6 +79,5 @@ struct transformed_axis {
 };
 
 template <class T> bool set_up(const problem<T> &p, const transformed_axis &a);
-
 
 } // namespace zelk::pde

@@ -90,14 +90,10 @@ using namespace zelk::pde;
   }                                                                                                                    \
   void zelk_pdepl_avx2_##t##_helmholtz_3d ZELK_PDE_3D_ARGS(T) {                                                        \
     const problem<T> p = {int_params, params, status};                                                                 \
-    const box<T> b = {p,                                                                                               \
-                      f,                                                                                               \
-                      {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi},                                    \
-                      {x_handle, y_handle},                                                                            \
-                      nullptr};                                                                                        \
+    const box<T> b = {                                                                                                 \
+        p, f, {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi}, {x_handle, y_handle}, nullptr};            \
     using s = stages<T>;                                                                                               \
-    const stage list[] = {                                                                                             \
-        {s::x, 6, 31}, {s::y, 8, 31}, {s::solve, 10, 26}, {s::back_y, 8, 31}, {s::back_x, 6, 31}};                     \
+    const stage list[] = {{s::x, 6, 31}, {s::y, 8, 31}, {s::solve, 10, 26}, {s::back_y, 8, 31}, {s::back_x, 6, 31}};   \
     solve(b, 3, double(params[2]) * double(params[2]), false, list);                                                   \
   }
 SOLVE(d, double)
@@ -106,11 +102,8 @@ SOLVE(s, float)
 // The first transform's axis is z here.
 void zelk_pdepl_avx2_s_helmholtz_nonuniform_3d ZELK_PDE_3D_ARGS(float) {
   const problem<float> p = {int_params, params, status};
-  const box<float> b = {p,
-                        f,
-                        {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi},
-                        {x_handle, y_handle},
-                        nullptr};
+  const box<float> b = {
+      p, f, {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi}, {x_handle, y_handle}, nullptr};
   using s = stages<float>;
   const stage list[] = {
       {s::y, 8, 31}, {free_z, 10, 31}, {free_solve, 6, 26}, {free_back_z, 10, 31}, {s::back_y, 8, 31}};

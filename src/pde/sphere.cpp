@@ -1,4 +1,5 @@
-// Parts of a sphere: phi is transformed, and theta solved along. The core library's stages for two dimensions serve phi.
+// Parts of a sphere: phi is transformed, and theta solved along. The core library's stages for two dimensions serve
+// phi.
 #include "core/zelk_core_pde.h"
 #include "pde/problem.h"
 #include "pde/stages.h"
@@ -58,8 +59,8 @@ template <class T> struct sphere_commit {
       report(10904, ints, params);
     }
     lay_out();
-    transformed_axis a = {ring ? periodic : given, ring ? periodic : given, np, 15, 40, 19, 80, 25,
-                          handle, second_handle};
+    transformed_axis a = {
+        ring ? periodic : given, ring ? periodic : given, np, 15, 40, 19, 80, 25, handle, second_handle};
     a.init_failed = 10023;
     a.commit_failed = 10024;
     return set_up(p, a);
@@ -154,15 +155,19 @@ template <class T> static void solve(const problem<T> &p, T *f, dfti_node *handl
   pl_stage_ctx &ctx = *context;
   fill<T>(ctx.spectrum_d, ctx.spectrum_s, p.at(15));
   fill<T>(ctx.sines_d, ctx.sines_s, p.at(17));
-  if constexpr (sizeof(T) == 8) ctx.q_d = p.params[3];
-  else ctx.q_s = p.params[3];
+  if constexpr (sizeof(T) == 8)
+    ctx.q_d = p.params[3];
+  else
+    ctx.q_s = p.params[3];
   ctx.handle = handle;
   // An end that is no pole fixes the mean.
   ctx.degenerate = ring && ints[5] == 0 && p.params[4] > std::abs(p.params[3]);
   using stages = sphere_stages<T>;
   run(p, ctx, stages::forward[ring], 25);
-  if (!ring || uint64_t(ints[5]) <= 1) run(p, ctx, stages::theta[ring ? ints[5] : 1], 26);
-  else ctx.status = no_stage;
+  if (!ring || uint64_t(ints[5]) <= 1)
+    run(p, ctx, stages::theta[ring ? ints[5] : 1], 26);
+  else
+    ctx.status = no_stage;
   run(p, ctx, stages::back[ring], 25);
   finish(p, ctx, f, np + 1, nt + 1);
   if (changed && uint64_t(*p.result) <= 1) p.end(1);

@@ -16,7 +16,8 @@ struct stage {
   int side;                       // the entry of the lower side's kind
   int64_t failed;                 // what is reported then
 };
-#define ZELK_PDE_BY_SIDES(name) {name##dd, name##dn, name##nd, name##nn, name##pp}
+#define ZELK_PDE_BY_SIDES(name)                                                                                        \
+  { name##dd, name##dn, name##nd, name##nn, name##pp }
 
 inline int64_t pair_of(const int64_t *ints, int side) { return 2 * ints[side] + ints[side + 1]; }
 
@@ -34,8 +35,10 @@ template <class T> bool may_solve(const problem<T> &p, int64_t code) {
 
 // The member of a context that belongs to the precision.
 template <class T, class D, class S> void fill(D &twice, S &single, T *value) {
-  if constexpr (sizeof(T) == 8) twice = value;
-  else single = value;
+  if constexpr (sizeof(T) == 8)
+    twice = value;
+  else
+    single = value;
 }
 
 // What all solves fill in; null without memory.

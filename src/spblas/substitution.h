@@ -26,15 +26,16 @@ struct no_quotient {
   template <class V> ZELK_INLINE V apply(V x) const { return x; }
 };
 
-// Row by row: what the solved rows contribute is added up and taken away.
+// Row by row: what the solved rows contribute is added up and taken away. The matrix is a csr_matrix, or what has its
+// first_column, row() and prefetch_behind(); it is copied.
 //   how        the order of a row's sum
 //   Step       how a product joins it
 //   used       the entries that count. `all` if the rows hold nothing but the triangle
 //   diagonal   diagonal(row, own) gives what finishes the row's elements: a pivot, no_quotient ..., whose apply(x)
 //              divides. It may take entries off either end of the row. Have it inlined: what finishes the elements then
 //              stays in registers
-template <bool upwards, row_sum how, class Step, part used, layout order, class T, class Diagonal> static void
-substitute(int64_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides, const Diagonal &diagonal) {
+template <bool upwards, row_sum how, class Step, part used, class Matrix, class T, layout order, class Diagonal>
+static void substitute(int64_t m, const Matrix &a, const dense_columns<T, order> &sides, const Diagonal &diagonal) {
   for_rows<upwards>(m, [=](int64_t i) {
     const index_t own = i + a.first_column;
     csr_row<T> row = a.row(i);

@@ -169,8 +169,9 @@ TYPED_TEST(compact_solves, rounding) {
             for (int64_t j = 0; j < n; ++j) want.set(t, i, j, b[i + j * m]);
           }
         }
-        functions<T>::trsm(x.layout, x.side, x.uplo, x.transa, x.diag, m, n, alpha, a.numbers, a.ld, got.numbers,
-                           got.ld, format, count);
+        const int32_t code = exchanged || size % 2 ? x.layout : 0; // all but rows are columns
+        functions<T>::trsm(code, x.side, x.uplo, x.transa, x.diag, m, n, alpha, a.numbers, a.ld, got.numbers, got.ld,
+                           format, count);
         ASSERT_TRUE(got == want) << name(x) << told(format, size);
       }
     }

@@ -1,5 +1,8 @@
 // Tasks of all kinds through the exports, against the definition. Whole numbers make direct sums exact, and what
 // transforms give is rounded to them.
+#include <atomic>
+
+#include "conv/copy.h"
 #include "tests/conv/arrays.h"
 
 namespace zelk::test {
@@ -144,6 +147,17 @@ TEST(convolutions, of_long_lines) {
           ASSERT_TRUE(same_bits(rounded(z[k]), rounded(whole[k * step]))) << nx << " " << ny << " " << job << " " << k;
       });
     }
+  }
+}
+
+// More threads than there is work for, or as many as there are.
+TEST(convolutions, share_work_without_gaps) {
+  for (const int64_t count : {0, 1, 3, 1000}) {
+    std::vector<std::atomic<int>> visits(count);
+    conv_share(count, int64_t(1) << 30, [&](int64_t begin, int64_t end) {
+      for (int64_t i = begin; i < end; ++i) ++visits[i];
+    });
+    for (const auto &times : visits) EXPECT_EQ(times, 1);
   }
 }
 

@@ -259,3 +259,21 @@ TEST(jit_cache, readers_share_a_list_and_writers_own_it) {
   EXPECT_EQ(first, nullptr);
   EXPECT_EQ(zelk__blas_get_total_jits(), total + 1);
 }
+
+TEST(text, is_cut_to_fit_and_stays_terminated) {
+  char to[8] = "xxxxxxx";
+  EXPECT_EQ(zelk_serv_strncpy_s(to, 8, "abcd", 3), 0);
+  EXPECT_STREQ(to, "abc");
+  EXPECT_EQ(zelk_serv_strncat_s(to, 8, "defg", 99), 0);
+  EXPECT_STREQ(to, "abcdefg");
+  EXPECT_NE(zelk_serv_strncat_s(to, 8, "h", 1), 0);
+  EXPECT_NE(zelk_serv_strncpy_s(to, 8, "12345678", 8), 0);
+  EXPECT_STREQ(to, "1234567");
+}
+
+TEST(text, of_the_catalog_takes_the_values_that_are_given) {
+  const std::string plain = zelk_serv_get_msg(167, 0), with_value = zelk_serv_get_msg(167, 1, -2.5);
+  EXPECT_EQ(with_value, plain + ": q is -2.5.");
+  EXPECT_EQ(zelk_serv_get_msg(360, 1, -2.5), with_value); // the same line for callers that count from 1
+  EXPECT_STREQ(zelk_serv_get_msg(5000, 0), "");
+}

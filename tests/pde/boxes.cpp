@@ -58,7 +58,9 @@ template <class T> struct example {
   double &value(point p) { return u[p[0] + nx * (p[1] + ny * p[2])]; }
   char side(int axis, bool upper) const { return b.letters[2 * axis + upper]; }
   // A point's place among the values of a side.
-  int64_t place(int axis, point p) const { return axis == 0 ? p[1] + ny * p[2] : axis == 1 ? p[0] + nx * p[2] : p[0] + nx * p[1]; }
+  int64_t place(int axis, point p) const {
+    return axis == 0 ? p[1] + ny * p[2] : axis == 1 ? p[0] + nx * p[2] : p[0] + nx * p[1];
+  }
 
   template <class Body> void for_points(Body body) const {
     for (int64_t k = 0; k < nz; ++k)
@@ -175,14 +177,15 @@ template <class T> solved<T> solve(const box &b, int rounds = 1) {
   guarded<T> grid(f.size()), x_lo(sides[0]), x_hi(sides[1]), y_lo(sides[2]), y_hi(sides[3]), z_lo(sides[4]),
       z_hi(sides[5]), letters_unused(1);
   const int64_t nx = b.n[0], ny = b.n[1], nz = dims == 3 ? b.n[2] : 0;
-  const int64_t params_length = dims == 2            ? 5 * nx / 2 + (b.letters[0] == 'P' ? ny + 11 : 8)
+  const int64_t params_length = dims == 2        ? 5 * nx / 2 + (b.letters[0] == 'P' ? ny + 11 : 8)
                                 : b.free_steps() ? 5 * (ny + nz) / 2 + nx + 14
-                                                     : 5 * (nx + ny) / 2 + 11;
+                                                 : 5 * (nx + ny) / 2 + 11;
   guarded<T> params(params_length);
   guarded<int64_t> ints(125);
   for (int64_t i = 0; i < 125; ++i) ints[i] = 77;
   ints[4] = b.reduced;
-  const T zero = 0, x = T(b.free_steps() ? 1 : b.length(0)), y = T(b.length(1)), z = T(dims == 3 ? b.length(2) : 0), q = T(b.q);
+  const T zero = 0, x = T(b.free_steps() ? 1 : b.length(0)), y = T(b.length(1)), z = T(dims == 3 ? b.length(2) : 0),
+          q = T(b.q);
   dfti_node *first = nullptr, *second = nullptr;
   solved<T> result = {};
   if (dims == 2)
@@ -202,8 +205,8 @@ template <class T> solved<T> solve(const box &b, int rounds = 1) {
     } else if (b.free_steps()) {
       if constexpr (sizeof(T) == 4) {
         guarded<float> steps(std::vector<float>(b.x_steps.begin(), b.x_steps.end()));
-        zelk_pdepl_avx2_s_commit_helmholtz_nonuniform_3d(grid, x_lo, x_hi, y_lo, y_hi, z_lo, z_hi, &first, &second, ints,
-                                                         params, steps, &result.commit_status);
+        zelk_pdepl_avx2_s_commit_helmholtz_nonuniform_3d(grid, x_lo, x_hi, y_lo, y_hi, z_lo, z_hi, &first, &second,
+                                                         ints, params, steps, &result.commit_status);
         zelk_pdepl_avx2_s_helmholtz_nonuniform_3d(grid, x_lo, x_hi, y_lo, y_hi, z_lo, z_hi, &first, &second, ints,
                                                   params, &result.status);
       }
@@ -323,7 +326,8 @@ TEST(boxes, take_another_right_hand_side) {
 
 // Smooth modes are what single precision loses first.
 TEST(boxes, keep_smooth_solutions_in_single_precision) {
-  for (const char *x : pairs) expect_solved<float>({{1024, 1024}, std::string(x) + "DD", 0, {}, false, false, true}, 1e-4);
+  for (const char *x : pairs)
+    expect_solved<float>({{1024, 1024}, std::string(x) + "DD", 0, {}, false, false, true}, 1e-4);
 }
 
 TEST(boxes, take_free_steps) {
@@ -343,4 +347,10 @@ TEST(boxes, take_free_steps) {
     }
   }
   EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
+TEST(boxes, share_their_work_among_threads) {
+  expect_solved<double>({{40, 52, 60}, "DNPPNN", 1}, 1e-10);
+  expect_solved<double>({{61, 50, 40}, "PPNDDD", 0}, 1e-10);
+  expect_solved<float>({{40, 52, 60}, "NNDDPP", 1, std::vector<double>(40, 0.025), true}, 1e-2);
 }

@@ -25,8 +25,8 @@ struct part {
   }
 };
 
-// cos(theta) + sin(theta) cos(phi) / 2, made 0 at ends that are no poles; or sin(theta) sin(phi), which is 0 for phi = 0
-// and pi. What isn't known in closed form comes from small differences.
+// cos(theta) + sin(theta) cos(phi) / 2, made 0 at ends that are no poles; or sin(theta) sin(phi), which is 0 for phi =
+// 0 and pi. What isn't known in closed form comes from small differences.
 struct function {
   const part &p;
   double operator()(double phi, double theta) const {
@@ -56,7 +56,8 @@ template <class T> double error_of(const part &p, int64_t n, int rounds = 1) {
   const T phi_lo = 0, phi_hi = T(p.phi_hi), theta_lo = T(p.theta_lo), theta_hi = T(p.theta_hi), q = T(p.q);
   int64_t status = 7;
   dfti_node *first = nullptr, *second = nullptr;
-  (p.periodic ? use::init_p : use::init_np)(&phi_lo, &phi_hi, &theta_lo, &theta_hi, &np, &nt, &q, ints, params, &status);
+  (p.periodic ? use::init_p : use::init_np)(&phi_lo, &phi_hi, &theta_lo, &theta_hi, &np, &nt, &q, ints, params,
+                                            &status);
   ints[1] = ints[2] = 0;
   auto at = [&](int64_t i, int64_t j, auto value) {
     return value(p.phi_hi * double(i) / double(np), p.theta_lo + (p.theta_hi - p.theta_lo) * double(j) / double(nt));
@@ -100,11 +101,11 @@ template <class T> double error_of(const part &p, int64_t n, int rounds = 1) {
 }
 
 const part parts[] = {
-    {true, 2 * pi, 0, pi, 0, 1},       {true, 2 * pi, 0, pi, 1, 0},       {true, 2 * pi, 0, 2, 0, 0},
-    {true, 2 * pi, 0, 2, 1, 0},        {true, 2 * pi, 1, pi, 1, 0},       {true, 2 * pi, 0.5, 2, 0, 0},
-    {true, 2 * pi, 0.5, 2, 1, 0},      {true, 2 * pi, 0, 2, -1, 0},       {false, pi, 0, pi, 0, 0},
-    {false, pi, 0, pi, 1, 0},          {false, pi, 0.5, 2, 0, 0},         {false, pi, 0, 2, 1, 0},
-    {true, 2 * pi, 0, pi, -1, 0},      {false, pi, 0, pi, -3, 0},
+    {true, 2 * pi, 0, pi, 0, 1},  {true, 2 * pi, 0, pi, 1, 0}, {true, 2 * pi, 0, 2, 0, 0},
+    {true, 2 * pi, 0, 2, 1, 0},   {true, 2 * pi, 1, pi, 1, 0}, {true, 2 * pi, 0.5, 2, 0, 0},
+    {true, 2 * pi, 0.5, 2, 1, 0}, {true, 2 * pi, 0, 2, -1, 0}, {false, pi, 0, pi, 0, 0},
+    {false, pi, 0, pi, 1, 0},     {false, pi, 0.5, 2, 0, 0},   {false, pi, 0, 2, 1, 0},
+    {true, 2 * pi, 0, pi, -1, 0}, {false, pi, 0, pi, -3, 0},
 };
 
 } // namespace
@@ -119,6 +120,11 @@ TEST(sphere, approaches_the_solution) {
     EXPECT_NEAR(error_of<float>(p, 32), coarse, 2e-4) << p.name();
   }
   EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
+TEST(sphere, shares_its_work_among_threads) {
+  EXPECT_LT(error_of<double>(parts[1], 512), 1e-4);
+  EXPECT_LT(error_of<double>(parts[10], 512), 1e-4);
 }
 
 TEST(sphere, takes_another_right_hand_side) {

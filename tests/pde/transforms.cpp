@@ -96,8 +96,8 @@ template <class T> static void check(int64_t n, int64_t type, bool raw) {
     }
     const double rms = std::sqrt(sum / double(n)), epsilon = std::numeric_limits<T>::epsilon();
     const double growth = type < 2 ? 20 + 2.5 * std::sqrt(double(n)) : 8 + 0.25 * double(n);
-    EXPECT_LE(worst, growth * epsilon * std::max(rms, scale)) << "type " << type << " n " << n << " raw " << raw
-                                                            << (forward ? " forward" : " backward") << sizeof(T);
+    EXPECT_LE(worst, growth * epsilon * std::max(rms, scale))
+        << "type " << type << " n " << n << " raw " << raw << (forward ? " forward" : " backward") << sizeof(T);
   }
   zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
   EXPECT_EQ(status, 0);
@@ -118,6 +118,26 @@ TEST(trig_transforms, agree_with_their_definitions) {
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
+// Callers may keep tables: their angles are sums that drift, in the precision of the transform.
+TEST(trig_transforms, add_up_the_angles_of_their_tables) {
+  const int64_t n = 1000, type = 4;
+  std::vector<float> params(table_length(n, type)), f(n + 1);
+  int64_t int_params[20], status;
+  dfti_node *handle = nullptr;
+  api<float>::tt_init(&n, &type, int_params, params.data(), &status);
+  api<float>::tt_commit(f.data(), &handle, int_params, params.data(), &status);
+  const float step = float(pi) / float(n);
+  float whole = 0, quarter = -step / 4;
+  for (int64_t k = 1; k <= n; ++k) {
+    quarter += step / 2;
+    ASSERT_EQ(params[n + 1 + k], float(std::sin(double(quarter)))) << k;
+    if (k > n / 2) continue;
+    whole += step;
+    ASSERT_EQ(params[2 * k], float(std::cos(double(whole)))) << k;
+  }
+  zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
+}
+
 // What a call leaves in the status, and whether the next ones are refused.
 TEST(trig_transforms, check_their_parameters_and_ends) {
   const struct {
@@ -125,12 +145,10 @@ TEST(trig_transforms, check_their_parameters_and_ends) {
     double first, last, tolerance;
     int64_t threads, status;
   } cases[] = {
-      {1, 7, 0, 0, 1, 1, -100},       {4, 6, 0, 0, 1, 1, -100},     {4, -1, 0, 0, 1, 1, -100},
-      {4, 0, 1, 0, 1, 1, 0},          {4, 0, -1.5, 0, 1, 1, 1},     {4, 0, 0, 2, 1, 1, 1},
-      {4, 2, 9, 0, 1, 1, 0},          {4, 2, 0, 9, 1, 1, 1},        {4, 3, 9, 0, 1, 1, 1},
-      {4, 3, 0, 9, 1, 1, 0},          {4, 1, 9, 9, -1, 1, 0},       {4, 0, 0, 0, -1, 1, 10},
-      {4, 2, 0, 1, -1, 1, 11},        {4, 4, 9, 9, 1, -3, 10},      {4, 0, NAN, 0, 0, 1, 0},
-      {4, 0, 9, 9, NAN, 1, 0},
+      {1, 7, 0, 0, 1, 1, -100}, {4, 6, 0, 0, 1, 1, -100}, {4, -1, 0, 0, 1, 1, -100}, {4, 0, 1, 0, 1, 1, 0},
+      {4, 0, -1.5, 0, 1, 1, 1}, {4, 0, 0, 2, 1, 1, 1},    {4, 2, 9, 0, 1, 1, 0},     {4, 2, 0, 9, 1, 1, 1},
+      {4, 3, 9, 0, 1, 1, 1},    {4, 3, 0, 9, 1, 1, 0},    {4, 1, 9, 9, -1, 1, 0},    {4, 0, 0, 0, -1, 1, 10},
+      {4, 2, 0, 1, -1, 1, 11},  {4, 4, 9, 9, 1, -3, 10},  {4, 0, NAN, 0, 0, 1, 0},   {4, 0, 9, 9, NAN, 1, 0},
   };
   for (const auto &c : cases) {
     double f[5] = {c.first, 1, 2, 3, c.last}, params[20];
@@ -157,11 +175,32 @@ TEST(trig_transforms, check_their_parameters_and_ends) {
   }
 }
 
+// Of another length than the commit's.
+TEST(trig_transforms, notice_a_changed_length) {
+  for (int64_t type = 0; type < 6; ++type) {
+    const int64_t n = 2000;
+    std::vector<double> f(n + 1), params(table_length(n, type));
+    int64_t int_params[20], status;
+    dfti_node *handle = nullptr;
+    api<double>::tt_init(&n, &type, int_params, params.data(), &status);
+    int_params[1] = 0;
+    api<double>::tt_commit(f.data(), &handle, int_params, params.data(), &status);
+    for (const auto transform : {api<double>::tt_forward, api<double>::tt_backward}) {
+      int_params[0] = 101;
+      int_params[6] = 0;
+      transform(f.data(), &handle, int_params, params.data(), &status);
+      EXPECT_EQ(status, -1000) << type;
+    }
+    zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
+  }
+}
+
 TEST(trig_transforms, fail_with_a_status) {
   const int64_t live = zelk_core_live_blocks();
-  for (int64_t n : {6, 7}) {
+  for (int64_t n : {600, 601}) {
     for (int64_t type : {0, 2, 3, 4, 5}) {
-      double f[8] = {}, params[30];
+      std::vector<double> line(n + 1), tables(table_length(n, type));
+      double *const f = line.data(), *const params = tables.data();
       int64_t int_params[20], status;
       dfti_node *handle = nullptr;
       int failures = 0;

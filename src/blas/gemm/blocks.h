@@ -10,6 +10,28 @@ namespace zelk {
 // The largest block that begins at `start`.
 inline int64_t clipped(int64_t start, int64_t block, int64_t extent) { return std::min(block, extent - start); }
 
+// All columns for a block of rows, in three steps: pack_b(j), pack_a(r, rows, position) and multiply(r, rows, j,
+// position). r counts rows of the block, and `position` those before them in the panel. Each strip of A is multiplied
+// as soon as it is packed, while it lies in the first cache; later columns find the whole block packed. If there are
+// none, one strip's place is enough.
+template <class PackB, class PackA, class Multiply> void rows_by_strips(int64_t rows, int64_t cols, int64_t n_block,
+                                                                        int64_t height, const PackB &pack_b,
+                                                                        const PackA &pack_a, const Multiply &multiply) {
+  const bool returns = n_block < cols;
+  for (int64_t j = 0; j < cols; j += n_block) {
+    pack_b(j);
+    if (j > 0) {
+      multiply(0, rows, j, 0);
+      continue;
+    }
+    for (int64_t r = 0; r < rows; r += height) {
+      const int64_t strip = clipped(r, height, rows), position = returns ? r : 0;
+      pack_a(r, strip, position);
+      multiply(r, strip, j, position);
+    }
+  }
+}
+
 // One product on its way through the blocks. Rows of the first operand are named r, depths p, columns j.
 template <class T> struct blocked_product {
   const zelk_gemm_kernel_info *info;
@@ -55,23 +77,12 @@ template <class T> struct blocked_product {
     info->kernel(&one, &panel, &buffers.b_panel, p == 0 ? &beta : &one, &block, &offset);
   }
 
-  // All columns for a block of rows and depths. Each strip of A is multiplied as soon as it is packed, while it lies in
-  // the first cache; later columns find the whole block packed. If there are none, one strip's place is enough.
-  void rows_by_strips(int64_t i, int64_t p) {
-    const int64_t rows = clipped(i, buffers.m_block, c->rows);
-    const bool returns = buffers.n_block < c->cols;
-    for (int64_t j = 0; j < c->cols; j += buffers.n_block) {
-      pack_b(p, j);
-      if (j > 0) {
-        multiply(i, rows, p, j, 0);
-        continue;
-      }
-      for (int64_t r = 0; r < rows; r += gemm_tile<T>::rows) {
-        const int64_t strip = clipped(r, gemm_tile<T>::rows, rows), position = returns ? r : 0;
-        pack_a(i + r, strip, p, position);
-        multiply(i + r, strip, p, j, position);
-      }
-    }
+  void rows_and_depths(int64_t i, int64_t p) {
+    rows_by_strips(
+        clipped(i, buffers.m_block, c->rows), c->cols, buffers.n_block, gemm_tile<T>::rows,
+        [&](int64_t j) { pack_b(p, j); },
+        [&](int64_t r, int64_t rows, int64_t position) { pack_a(i + r, rows, p, position); },
+        [&](int64_t r, int64_t rows, int64_t j, int64_t position) { multiply(i + r, rows, p, j, position); });
   }
 
   void run() {
@@ -82,7 +93,7 @@ template <class T> struct blocked_product {
     switch (info->blk.loop_order) {
     case zelk_gemm_order_kmn:
       for (int64_t p = 0; p < k; p += k_block)
-        for (int64_t i = 0; i < m; i += m_block) rows_by_strips(i, p);
+        for (int64_t i = 0; i < m; i += m_block) rows_and_depths(i, p);
       break;
     case zelk_gemm_order_knm:
       for (int64_t p = 0; p < k; p += k_block)
@@ -106,7 +117,7 @@ template <class T> struct blocked_product {
       break;
     default:
       for (int64_t i = 0; i < m; i += m_block)
-        for (int64_t p = 0; p < k; p += k_block) rows_by_strips(i, p);
+        for (int64_t p = 0; p < k; p += k_block) rows_and_depths(i, p);
     }
   }
 };

@@ -26,8 +26,13 @@ inline zelk_gemm_matrix block_of(const zelk_gemm_matrix &matrix, int64_t i, int6
   return block;
 }
 
+// N 0, T 1, C 2, in either case; -1 for others.
+int32_t gemm_transposition_code(char letter);
 // op(X) with its shape, as the letter names it.
-template <class T> zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const T *base, int64_t ld);
+zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const void *base, int64_t ld, int64_t elem_size);
+template <class T> zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const T *base, int64_t ld) {
+  return gemm_operand(letter, rows, cols, base, ld, sizeof(T));
+}
 // A call of type GEMM.
 template <class T>
 gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T &alpha, const T &beta);
@@ -36,6 +41,10 @@ gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T
 
 template <class T> void gemm_init_blk_info(zelk_gemm_blk_info *blk);
 template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk);
+// Completes a record whose register block has to be mr by nr. `elem_size` is that of C. Returns what `check` does.
+int gemm_complete_blk_info(zelk_gemm_blk_info *blk, int64_t mr, int64_t nr, int64_t elem_size);
+// For a record that has just been initialised.
+int gemm_map_thread(const zelk_gemm_thread_mapping *mapping, zelk_gemm_blk_info *blk);
 
 // What the panels serve. A triangular solve cuts its depth at the register blocks of its triangle.
 // A triangular product from the left has blocks as deep as B is wide, as long as B isn't wide.

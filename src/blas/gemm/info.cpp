@@ -18,26 +18,28 @@ template <class T> void gemm_init_blk_info(zelk_gemm_blk_info *blk) {
   blk->check = gemm_check_blk_info<T>;
 }
 
-template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk) {
-  const bool direct = blk->variant == 16;
-  const int64_t mr = direct ? gemm_tile<T>::direct_rows : gemm_tile<T>::rows;
-  const int64_t nr = direct ? gemm_tile<T>::direct_cols : gemm_tile<T>::cols;
+int gemm_complete_blk_info(zelk_gemm_blk_info *blk, int64_t mr, int64_t nr, int64_t elem_size) {
   const bool was_right = blk->mr == mr && blk->nr == nr && blk->kr == 1;
   blk->mr = mr;
   blk->nr = nr;
   blk->kr = 1;
   blk->mr_padded = std::bit_ceil(uint64_t(mr));
-  blk->a_align = blk->b_align = 64 / sizeof(T);
-  if (direct) blk->partition = 4;
+  blk->a_align = blk->b_align = 64 / elem_size;
+  if (blk->variant == 16) blk->partition = 4;
   if (blk->partition == 0) blk->partition = 2;
   if (blk->variant == 0) blk->variant = 2;
   if (blk->loop_order == 0) blk->loop_order = zelk_gemm_order_mkn;
   return was_right;
 }
 
-template <class T> static int map_thread(const zelk_gemm_thread_mapping *mapping, zelk_gemm_blk_info *blk) {
+template <class T> int gemm_check_blk_info(zelk_gemm_blk_info *blk) {
+  using tile = gemm_tile<T>;
+  return blk->variant == 16 ? gemm_complete_blk_info(blk, tile::direct_rows, tile::direct_cols, sizeof(T))
+                            : gemm_complete_blk_info(blk, tile::rows, tile::cols, sizeof(T));
+}
+
+int gemm_map_thread(const zelk_gemm_thread_mapping *mapping, zelk_gemm_blk_info *blk) {
   constexpr int32_t variants[] = {2, 4, 0, 32, 0, 16};
-  gemm_init_blk_info<T>(blk);
   if (mapping->kernel < sizeof variants / sizeof *variants) blk->variant = variants[mapping->kernel];
   return blk->check(blk);
 }
@@ -158,7 +160,8 @@ INSTANTIATE(zelk_complex_double)
     zelk::gemm_initialize_kernel_info<T>(problem, a, b, blk, info);                                                    \
   }                                                                                                                    \
   int zelk_blas_avx2_##letter##gemm_map_thread_to_kernel ZELK_GEMM_MAPPING_ARGS {                                      \
-    return zelk::map_thread<T>(mapping, blk);                                                                          \
+    zelk::gemm_init_blk_info<T>(blk);                                                                                  \
+    return zelk::gemm_map_thread(mapping, blk);                                                                        \
   }                                                                                                                    \
   int zelk_blas_avx2_##letter##gemm_api_support() { return 4; }
 TABLE(s, float)

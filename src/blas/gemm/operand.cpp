@@ -16,7 +16,7 @@ void *gemm_panel_address(int64_t i, int64_t j, const zelk_gemm_matrix *panel) {
   return static_cast<char *>(panel->base) + (i * panel->panel_mnr + j * depth) * panel->elem_size;
 }
 
-static int32_t transposition_code(char letter) {
+int32_t gemm_transposition_code(char letter) {
   switch (letter & ~0x20) {
   case 'N':
     return 0;
@@ -29,14 +29,15 @@ static int32_t transposition_code(char letter) {
   }
 }
 
-template <class T> zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const T *base, int64_t ld) {
-  const int32_t code = transposition_code(letter);
+zelk_gemm_matrix gemm_operand(char letter, int64_t rows, int64_t cols, const void *base, int64_t ld,
+                              int64_t elem_size) {
+  const int32_t code = gemm_transposition_code(letter);
   zelk_gemm_matrix matrix = {};
-  matrix.base = const_cast<T *>(base);
+  matrix.base = const_cast<void *>(base);
   matrix.rows = matrix.panel_rows = rows;
   matrix.cols = cols;
   matrix.ld = ld;
-  matrix.elem_size = sizeof(T);
+  matrix.elem_size = elem_size;
   matrix.flags = code < 0 ? 0 : 1 << code;
   matrix.address = code == 0 ? gemm_address_normal : gemm_address_transposed;
   return matrix;
@@ -50,15 +51,13 @@ gemm_problem<T> gemm_problem_for(const char *transa, const char *transb, const T
   problem.alpha = alpha;
   problem.beta = beta;
   problem.side_code = problem.uplo_code = problem.diag_code = 2;
-  problem.transa_code = transposition_code(*transa);
-  problem.transb_code = transposition_code(*transb);
+  problem.transa_code = gemm_transposition_code(*transa);
+  problem.transb_code = gemm_transposition_code(*transb);
   problem.type = zelk_gemm_gemm;
   return problem;
 }
 
-#define INSTANTIATE(T)                                                                                                 \
-  template zelk_gemm_matrix gemm_operand(char, int64_t, int64_t, const T *, int64_t);                                  \
-  template gemm_problem<T> gemm_problem_for(const char *, const char *, const T &, const T &);
+#define INSTANTIATE(T) template gemm_problem<T> gemm_problem_for(const char *, const char *, const T &, const T &);
 INSTANTIATE(float)
 INSTANTIATE(double)
 INSTANTIATE(zelk_complex_float)

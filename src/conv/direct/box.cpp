@@ -107,6 +107,7 @@ template <class T, class S, conv_rows how> struct box_sums {
   // The same for many outputs that follow each other along the first dimension, all of them with whole rows.
   using numbers = lane_sums<S>;
   static constexpr int w = lanes<numbers>, many = is_complex<T> ? 1 : 2;
+  template <conv_length length>
   bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
     constexpr int size = many * w;
     if (outputs < size) return false;
@@ -121,7 +122,7 @@ template <class T, class S, conv_rows how> struct box_sums {
         each_position(
             start, all.joint, [&](const plane &p) __attribute__((always_inline)) {
               for (int64_t row = 0; row < p.rows; ++row)
-                add_row(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
+                add_row<length>(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
             });
       }
 #pragma GCC unroll 4
@@ -151,6 +152,13 @@ template <class T, class S, conv_rows how> struct box_sums {
     return true;
   }
 
+  // The same for outputs of four lines or one. False if they are too few.
+  bool in_lanes(const conv_window &window, int64_t j, bool is_four, int64_t outputs, T *to) const {
+    if (!is_four) return outputs_in_lanes(window, outputs, to);
+    if (a.size[0] < w) return fours_in_lanes<conv_length::short_row>(window, j, outputs, to);
+    return fours_in_lanes<conv_length::row>(window, j, outputs, to);
+  }
+
   // Outputs of the plane at `index`.
   void run_plane(int64_t *index) const {
     conv_window window;
@@ -170,8 +178,7 @@ template <class T, class S, conv_rows how> struct box_sums {
         clip(window, 0, i);
         if constexpr (how == conv_rows::dense) {
           T *const to = line + i * z.step[0];
-          if (i == inner &&
-              (is_four ? fours_in_lanes(window, j, inner_end - i, to) : outputs_in_lanes(window, inner_end - i, to))) {
+          if (i == inner && in_lanes(window, j, is_four, inner_end - i, to)) {
             i = inner_end - 1;
             continue;
           }

@@ -38,26 +38,29 @@ template <class N, int many, class T> ZELK_INLINE void add_term(abreast<N, many>
   for (int r = 0; r < many; ++r)
     sums.of[r] = plain_step::add<N, false>(sums.of[r], factor, load_lanes<N>(b + r * lanes<N>));
 }
-// The same for a row of n terms, in the order of by_lanes: fewer than that has lanes come one by one. `lines` rows of
-// outputs have rows of b that lie `apart`.
-template <int lines, class N, int many, class T>
+
+// Short rows have fewer terms than there are lanes: by_lanes adds them one by one.
+enum class conv_length { short_row, row, long_row };
+
+// The same for a row of n terms, and for `lines` rows of outputs with rows of b that lie `apart`.
+template <conv_length length, int lines, class N, int many, class T>
 ZELK_INLINE void add_row(abreast<N, many> (&sums)[lines], const T *a, const T *b, int64_t apart, int64_t n) {
-  if (n < lanes<N>) {
+  if constexpr (length == conv_length::short_row) {
     for (int64_t m = 0; m < n; ++m) {
 #pragma GCC unroll 4
       for (int q = 0; q < lines; ++q) add_term(sums[q], a + m, b + q * apart + m);
     }
-    return;
-  }
-  using numbers = abreast<N, many>;
+  } else {
+    using numbers = abreast<N, many>;
 #pragma GCC unroll 4
-  for (int q = 0; q < lines; ++q) {
-    const T *const from = b + q * apart;
-    const auto add = [=](numbers & sum, int64_t m, bool) __attribute__((always_inline)) {
-      add_term(sum, a + m, from + m);
-    };
-    constexpr row_sum order = lanes<N> == 8 ? by_8 : by_4;
-    sums[q] = sum_row<order>(0, n, one_at_a_time<numbers>(add), sums[q]);
+    for (int q = 0; q < lines; ++q) {
+      const T *const from = b + q * apart;
+      const auto add = [=](numbers & sum, int64_t m, bool) __attribute__((always_inline)) {
+        add_term(sum, a + m, from + m);
+      };
+      constexpr row_sum order = lanes<N> == 8 ? by_8 : by_4;
+      sums[q] = sum_row<order>(0, n, one_at_a_time<numbers>(add), sums[q]);
+    }
   }
 }
 

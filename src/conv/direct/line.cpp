@@ -104,16 +104,16 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
   }
 
   // Outputs that follow each other and have whole windows, in tiles of so many registers. False if they are too few.
-  template <int many, bool is_long = false>
+  template <int many, conv_length length>
   static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
     constexpr int w = lanes<lane_sums<S>>, size = many * w;
     if (outputs < size) return false;
     for (int64_t k = 0; k < outputs; k = next_tile(k, size, outputs)) {
       abreast<lane_sums<S>, many> sums[1] = {};
-      if constexpr (is_long)
+      if constexpr (length == conv_length::long_row)
         add_long_row(sums[0], a, b + k, na);
       else
-        add_row(sums, a, b + k, 0, na);
+        add_row<length>(sums, a, b + k, 0, na);
 #pragma GCC unroll 8
       for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, sums[0].of[r]);
     }
@@ -121,12 +121,12 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
   }
   static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
     if constexpr (!is_complex<T>) {
-      if (na >= 32) return in_lanes<7, true>(a, na, b, outputs, to, step);
+      if (na >= 32) return in_lanes<7, conv_length::long_row>(a, na, b, outputs, to, step);
     }
-    constexpr int most = is_complex<T> ? 4 : 8;
-    if (na < lanes<lane_sums<S>> && in_lanes<most>(a, na, b, outputs, to, step)) return true;
-    constexpr int registers = sizeof(S) == 8 && !is_complex<T> ? 2 : 1;
-    return in_lanes<registers>(a, na, b, outputs, to, step);
+    constexpr int registers = sizeof(S) == 8 && !is_complex<T> ? 2 : 1, most = is_complex<T> ? 4 : 8;
+    if (na >= lanes<lane_sums<S>>) return in_lanes<registers, conv_length::row>(a, na, b, outputs, to, step);
+    return in_lanes<most, conv_length::short_row>(a, na, b, outputs, to, step) ||
+           in_lanes<1, conv_length::short_row>(a, na, b, outputs, to, step);
   }
 
   // z[k] = sum of a[m] * b[offset + step * k + m] over all m for which both exist.

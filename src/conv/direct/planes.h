@@ -39,6 +39,7 @@ template <class Row> struct endless_row {
 template <class T, class S, conv_rows how, class N> struct plane_sums {
   using plane = conv_plane<T, S, how>;
   static constexpr bool dense = how == conv_rows::dense, widens = !std::is_same_v<T, S>;
+  static constexpr bool has_one_output = lanes<N> == 1;
 
   // Whole rows in some order; add(sum, i, rounded) adds row i.
   template <row_sum order, class V = N, class Add> static ZELK_INLINE V add_rows(const plane &p, const Add &add) {
@@ -169,7 +170,7 @@ template <class T, class S, conv_rows how, class N> struct plane_sums {
       return sum;
   }
   template <row_sum order> static N long_rows(const plane &p) {
-    if constexpr (lanes < N >> 1) {
+    if constexpr (!has_one_output) {
       N sum{};
       for (int64_t i = 0; i < p.rows; ++i) {
         const auto terms =
@@ -192,7 +193,7 @@ template <class T, class S, conv_rows how, class N> struct plane_sums {
   static N sum(const plane &p) {
     if constexpr (is_complex<T>) {
       if (p.length <= 4) return few_complex(p);
-      if constexpr (dense && lanes<N> == 1 && sizeof(T) == 8) {
+      if constexpr (dense && has_one_output && sizeof(T) == 8) {
         if (p.length == endless) return long_lanes(p);
       }
     } else {

@@ -84,7 +84,11 @@ static void transform_aside(const mixed_task<T> &task, column<const T> in, colum
   constexpr int64_t width = dft_group<T>, row = 64;
   const int64_t n = task.plan->length, groups = task.plan->groups_aside;
   for (int64_t k = 0; k < n; ++k) {
-    for (int64_t i = 0; i < groups; ++i) std::memcpy(aside + 2 * width * (i * n + k), in.at(k) + 2 * width * i, row);
+    const int64_t ahead = std::min(k + 16, n - 1); // the processor doesn't foresee such distances
+    for (int64_t i = 0; i < groups; ++i) {
+      __builtin_prefetch(in.at(ahead) + 2 * width * i);
+      std::memcpy(aside + 2 * width * (i * n + k), in.at(k) + 2 * width * i, row);
+    }
   }
   for (int64_t i = 0; i < groups; ++i) {
     T *const group = aside + 2 * width * n * i;

@@ -13,6 +13,7 @@
 #include "core/zelk_core_dft.h"
 #include "frame/work.h"
 #include "pde/messages.h"
+#include "simd/reg.h"
 
 namespace zelk::pde {
 
@@ -42,12 +43,30 @@ template <class T> struct line {
 
   // A caller who spoils the half-step sines is told so by the forward transforms.
   bool has_zeros(const T *half_sines) const {
-    return forward && std::find(half_sines, half_sines + n / 2, T(0)) != half_sines + n / 2;
+    if (!forward) return false;
+    using V = reg<T>;
+    int64_t i = 0;
+    auto found = V{} != V{};
+    for (; i + lanes<V> <= n / 2; i += lanes<V>) found |= load<V>(half_sines + i) == V{};
+    return !_mm256_testz_si256(__m256i(found), __m256i(found)) ||
+           std::find(half_sines + i, half_sines + n / 2, T(0)) != half_sines + n / 2;
   }
   int64_t refuse_zeros() const {
     report_transform(4, int_params, params);
     return tt_zero_table;
   }
+};
+
+// A second line for types that need one. A short one needs no memory.
+template <class T> class second_line {
+  static constexpr int64_t short_length = 512;
+  alignas(64) T own[short_length];
+  work<T> lent;
+
+public:
+  T *const data;
+  explicit second_line(int64_t n)
+      : lent(n > short_length ? obtain<T>(n) : nullptr), data(n > short_length ? lent.get() : own) {}
 };
 
 // The types, each for both directions. They return a status, 0 or less.

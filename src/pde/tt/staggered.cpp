@@ -3,6 +3,7 @@
 //
 // A sine transform is the cosine transform of the reversed line, every second of its results negated.
 #include "pde/tt/line.h"
+#include "pde/tt/passes.h"
 
 namespace zelk::pde {
 
@@ -10,49 +11,69 @@ namespace zelk::pde {
 template <class T> struct half_angles {
   const T *whole, *half;
   half_angles(const T *params, int64_t n) : whole(params + 1), half(params + n + 2) {}
-  T operator[](int64_t j) const { return j % 2 ? half[j / 2] : whole[j]; }
+
+  // From j on.
+  template <class V> ZELK_INLINE V from(int64_t j) const {
+    if constexpr (lanes<V> == 1) {
+      return j % 2 ? half[j / 2] : whole[j];
+    } else {
+      const auto halves = load<reg<T, lanes<V> / 2>>(half + j / 2);
+      const V twice = alternate(halves, halves), wholes = load<V>(whole + j);
+      return j % 2 ? combine_parts(twice, wholes) : combine_parts(wholes, twice);
+    }
+  }
+  // From j down.
+  template <class V> ZELK_INLINE V down_from(int64_t j) const { return turned(from<V>(j - (lanes<V> - 1))); }
 };
 
 template <class T, bool sines> int64_t staggered(const line<T> &t) {
-  const int64_t n = t.n, m = n / 2;
+  const int64_t n = t.n, m = n / 2, middle = (n + 1) / 2;
   const half_angles<T> s(t.params, n);
   if (t.has_zeros(s.half)) return t.refuse_zeros();
-  const work<T> spectrum = obtain<T>(n);
-  if (!spectrum) return t.fail(DFT_NO_MEMORY);
-  T *const x = spectrum.get(), *const pairs = x - n % 2; // X(k) stands at pairs[2k]
-  auto value = [&](int64_t j) -> T & { return t.f[sines ? n - 1 - j : j]; };
+  second_line<T> spectrum(n);
+  if (!spectrum.data) return t.fail(DFT_NO_MEMORY);
+  T *const x = spectrum.data, *const pairs = x - n % 2; // X(k) stands at pairs[2k]
+  T *const f = t.f, *const first = sines ? f + n - 1 : f, *const last = sines ? f - 1 : f + n; // elements 0 and n
   constexpr T odd = sines ? -1 : 1;
 
   if (t.forward) {
-    x[0] = value(0);
-    for (int64_t k = 1; 2 * k < n; ++k) {
-      const T a = s[n - k], b = s[k], u = value(k), v = value(n - k);
-      pairs[2 * k] = a * u + b * v;
-      pairs[2 * k + 1] = b * u - a * v;
-    }
-    if (n % 2 == 0) x[1] = 2 * s[m] * value(m);
+    x[0] = *first;
+    in_blocks<T>(1, middle, [&]<class V>(V, int64_t k) {
+      const V a = s.template down_from<V>(n - k), b = s.template from<V>(k);
+      const V u = sines ? load_back<V>(first - k) : load<V>(first + k);
+      const V v = sines ? load<V>(last + k) : load_back<V>(last - k);
+      store_pairs(pairs + 2 * k, a * u + b * v, b * u - a * v);
+    });
+    if (n % 2 == 0) x[1] = 2 * s.template from<T>(m) * (sines ? first[-m] : first[m]);
     if (const int64_t status = t.inverse_dft(x)) return status;
-    for (int64_t j = 0; j < m; ++j) {
-      t.f[2 * j] = x[j];
-      t.f[2 * j + 1] = odd * x[n - 1 - j];
-    }
-    if (n % 2) t.f[n - 1] = x[m];
+    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
+      store_pairs(f + 2 * j, load<V>(x + j), odd * load_back<V>(x + n - 1 - j));
+    });
+    if (n % 2) f[n - 1] = x[m];
     return 0;
   }
 
-  for (int64_t j = 0; j < m; ++j) {
-    x[j] = t.f[2 * j];
-    x[n - 1 - j] = odd * t.f[2 * j + 1];
-  }
-  if (n % 2) x[m] = t.f[n - 1];
+  in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
+    const split<V> y = load_pairs<V>(f + 2 * j);
+    store(x + j, y.re);
+    store_back(x + n - 1 - j, odd * y.im);
+  });
+  if (n % 2) x[m] = f[n - 1];
   if (const int64_t status = t.dft(x)) return status;
-  value(0) = 2 * x[0];
-  for (int64_t k = 1; 2 * k < n; ++k) {
-    const T a = 2 * s[n - k], b = 2 * s[k], re = pairs[2 * k], im = pairs[2 * k + 1];
-    value(k) = a * re + b * im;
-    value(n - k) = b * re - a * im;
-  }
-  if (n % 2 == 0) value(m) = 2 * s[m] * x[1];
+  *first = 2 * x[0];
+  in_blocks<T>(1, middle, [&]<class V>(V, int64_t k) {
+    const V a = 2 * s.template down_from<V>(n - k), b = 2 * s.template from<V>(k);
+    const split<V> y = load_pairs<V>(pairs + 2 * k);
+    const V u = a * y.re + b * y.im, v = b * y.re - a * y.im;
+    if constexpr (sines) {
+      store_back(first - k, u);
+      store(last + k, v);
+    } else {
+      store(first + k, u);
+      store_back(last - k, v);
+    }
+  });
+  if (n % 2 == 0) (sines ? first[-m] : first[m]) = 2 * s.template from<T>(m) * x[1];
   return 0;
 }
 

@@ -1,69 +1,78 @@
 // Sine and cosine transforms over whole steps: a fold, a DFT, and running sums over its spectrum. In place, and the
 // same forward and backward.
 #include "pde/tt/line.h"
+#include "pde/tt/passes.h"
 
 namespace zelk::pde {
+
+// Elements k and n - k change places where k reaches the middle: a register must stay on its side of it.
+static int64_t before_middle(int64_t n) { return (n + 1) / 2; }
 
 template <class T> int64_t sine(const line<T> &t) {
   T *const f = t.f;
   const int64_t n = t.n, m = n / 2;
   f[0] = 0;
-  for (int64_t k = 1; k <= m; ++k) {
-    const T a = f[k], b = f[n - k], sum = 2 * t.params[1 + k] * (a + b);
-    f[k] = sum + (a - b);
-    f[n - k] = sum - (a - b);
-  }
+  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+    const V a = load<V>(f + k), b = load_back<V>(f + n - k), s = load<V>(t.params + 1 + k);
+    const V sum = 2 * s * (a + b), difference = a - b;
+    store(f + k, sum + difference);
+    store_back(f + n - k, sum - difference);
+  });
+  if (n % 2 == 0) f[m] *= 4 * t.params[1 + m];
   if (const int64_t status = t.dft(f)) return status;
-  double sum = 0.5 * double(f[0]); // half of X(0), and the real parts so far
+
+  // Real parts add up, from half of X(0) on, and change places with the imaginary ones.
+  running_sum<T> sum(T(0.5) * f[0]);
+  T *const pairs = f - n % 2; // X(k) stands at pairs[2k]
   f[0] = 0;
-  if (n % 2) {
-    for (int64_t k = 1; k <= m; ++k) {
-      const T real = f[2 * k - 1];
-      f[2 * k - 1] = T(sum);
-      f[2 * k] = -f[2 * k];
-      sum += double(real);
-    }
-  } else {
-    f[1] = T(sum);
-    for (int64_t k = 1; k < m; ++k) {
-      sum += double(f[2 * k]);
-      f[2 * k] = -f[2 * k + 1];
-      f[2 * k + 1] = T(sum);
-    }
-  }
+  if (n % 2 == 0) f[1] = sum.value();
+  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+    const split<V> x = load_pairs<V>(pairs + 2 * k);
+    const V sums = sum.add(x.re);
+    if (n % 2)
+      store_pairs(pairs + 2 * k, sums - x.re, -x.im);
+    else
+      store_pairs(pairs + 2 * k, -x.im, sums);
+  });
   return 0;
 }
 
 template <class T> int64_t cosine(const line<T> &t) {
   T *const f = t.f;
   const int64_t n = t.n, m = n / 2;
-  double sum = double(f[0]) - double(f[n]); // what becomes the first odd result
+  T sum = f[0] - f[n]; // what becomes the first odd result
+  reg<T> sums = {};
   f[0] += f[n];
-  for (int64_t k = 1; k <= m; ++k) {
-    const T a = f[k], b = f[n - k], difference = 2 * (a - b);
-    f[k] = (a + b) - difference * t.params[2 * k + 1];
-    f[n - k] = (a + b) + difference * t.params[2 * k + 1];
-    sum += double(difference * t.params[2 * k]);
-  }
+  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+    const V a = load<V>(f + k), b = load_back<V>(f + n - k), difference = 2 * (a - b);
+    const split<V> table = load_pairs<V>(t.params + 2 * k);
+    store(f + k, (a + b) - difference * table.im);
+    store_back(f + n - k, (a + b) + difference * table.im);
+    if constexpr (lanes<V> == 1)
+      sum += difference * table.re;
+    else
+      sums += difference * table.re;
+  });
+  sum += add_up(sums)[lanes<reg<T>> - 1];
+  if (n % 2 == 0) f[m] *= 2;
   if (const int64_t status = t.dft(f)) return status;
-  if (n % 2) {
-    T last = T(sum); // results move up by one
-    for (int64_t k = 1; k <= m; ++k) {
-      const T real = f[2 * k - 1];
-      sum -= double(f[2 * k]);
-      f[2 * k - 1] = last;
-      f[2 * k] = real;
-      last = T(sum);
-    }
-    f[n] = last;
-  } else {
+
+  // Imaginary parts are taken off one after another. With odd n results move up by one.
+  running_sum<T> rest(sum);
+  T *const pairs = f - n % 2;
+  if (n % 2 == 0) {
     f[n] = f[1];
-    f[1] = T(sum);
-    for (int64_t k = 1; k < m; ++k) {
-      sum -= double(f[2 * k + 1]);
-      f[2 * k + 1] = T(sum);
-    }
+    f[1] = sum;
   }
+  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+    const split<V> x = load_pairs<V>(pairs + 2 * k);
+    const V sums = rest.add(-x.im);
+    if (n % 2)
+      store_pairs(pairs + 2 * k, sums + x.im, x.re);
+    else
+      store_pairs(pairs + 2 * k, x.re, sums);
+  });
+  if (n % 2) f[n] = rest.value();
   return 0;
 }
 

@@ -297,6 +297,27 @@ TYPED_TEST(real_planes, leave_nothing_behind_when_memory_is_short) {
   }
 }
 
+// Long lines take memory, whichever dimension they run along and however many threads there are.
+TYPED_TEST(real_planes, hand_on_what_went_wrong) {
+  using R = TypeParam;
+  for (const indices &lengths : {indices{10, 4096, 9}, {10, 9, 4096}}) {
+    for (int32_t threads : {1, 4}) {
+      dfti_node *const node = describe<R>(dense(lengths, DFT_OUT_OF_PLACE, true, threads), this->three);
+      ASSERT_EQ(node->methods->prepare_commit(node), 0);
+      std::vector<R> x(2 * 4096 * 90), y(2 * 4096 * 90);
+      for (dfti_compute *compute : {node->compute_forward, node->compute_backward}) {
+        for (int fails : {0, 2}) {
+          zelk_core_fail_allocation(fails);
+          EXPECT_EQ(compute(node, x.data(), y.data(), nullptr, nullptr, nullptr), DFT_NO_MEMORY);
+          zelk_core_fail_allocation(-1);
+        }
+        EXPECT_EQ(compute(node, x.data(), y.data(), nullptr, nullptr, nullptr), DFT_OK);
+      }
+      node->destroy(node);
+    }
+  }
+}
+
 // Whoever takes them, and on both sides of every border.
 TYPED_TEST(real_planes, of_any_lengths_go_back_by_the_whole_list) {
   using R = TypeParam;

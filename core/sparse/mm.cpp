@@ -1,0 +1,147 @@
+// Products of a handle's matrix with a dense one.
+#include "core/sparse/layouts.h"
+#include "core/sparse/solves.h"
+#include "dense/copies.h"
+#include "frame/work.h"
+#include "rounding/products.h"
+#include "sparse/kernels.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// C := alpha·op(A)·B + beta·C. The layout says how B and C lie, both.
+template <class T> struct dense_product {
+  int32_t operation;
+  sparse_descr descr;
+  T alpha, beta;
+  int32_t layout;
+  index_t columns;
+  const T *b;
+  index_t ldb;
+  T *c;
+  index_t ldc;
+};
+
+// The arrays that hold op(A) by rows.
+struct rows_of_matrix {
+  const sparse_matrix_data *m;
+  const void *values;
+};
+
+// They are the matrix's own, or those of its transposed form, which is brought up to date. CSC matrices are stored as
+// their transposes.
+static sparse_status find_rows(sparse_handle &a, int32_t operation, rows_of_matrix &rows) {
+  if ((operation == sparse_as_is) == (a.format != sparse_csc)) {
+    rows = {a.data, a.data->values};
+    return sparse_success;
+  }
+  if (const sparse_status status = ZELK_CORE_SPARSE(transposeMatrix)(&a, operation)) return status;
+  const bool conjugated = is_complex_type(a.data_type) && operation == sparse_conjugate_transposed;
+  rows = {a.data_t, conjugated ? a.data_t->conj_values : a.data_t->values};
+  return sparse_success;
+}
+
+// The blocks of some block rows. How they are cut changes no bit.
+template <class T>
+static void multiply_block_rows(line_range range, const rows_of_matrix &rows, const dense_product<T> &p) {
+  const sparse_matrix_data &m = *rows.m;
+  const bool by_columns = p.layout == sparse_column_major;
+  const auto multiply = [&](int64_t begin, int64_t end, const index_t *row_ptr, T *c) {
+    mm_kernels<T>::blocks(begin, end, 0, p.columns, m.block_size, m.block_col_major, row_ptr, m.col_indx,
+                          static_cast<const T *>(rows.values), p.alpha, by_columns, p.b, p.ldb, p.beta, c, p.ldc,
+                          m.base);
+  };
+  if (m.three_array) return multiply(range.begin, range.end, m.rows_start, p.c);
+  // The kernel wants every end where the next row begins.
+  const int64_t step = int64_t(m.block_size) * (by_columns ? 1 : int64_t(p.ldc));
+  for (index_t i = range.begin; i < range.end; ++i) {
+    const index_t both[] = {m.rows_start[i], m.rows_end[i]};
+    multiply(0, 1, both, p.c + i * step);
+  }
+}
+
+template <class T>
+static void multiply_rows(const sparse_handle &a, const rows_of_matrix &rows, const dense_product<T> &p) {
+  const sparse_matrix_data &m = *rows.m;
+  const int threads = threads_for(a, m, p.columns);
+  if (a.format == sparse_bsr)
+    return on_parts(threads,
+                    [&](int thread) { multiply_block_rows(line_share(a.format, m, thread, threads), rows, p); });
+  const bool by_rows = p.layout == sparse_row_major;
+  const auto kernel = by_rows ? mm_kernels<T>::by_rows : mm_kernels<T>::by_columns;
+  const T *const b = by_rows ? p.b : p.b - m.base; // as the kernels want it
+  const auto multiply = [&](int part, int parts) {
+    const auto [begin, end] = line_share(a.format, m, part, parts);
+    kernel(begin, end, p.columns, p.alpha, static_cast<const T *>(rows.values), m.col_indx, m.rows_start, m.rows_end, b,
+           p.ldb, p.c, p.ldc, p.beta, m.base);
+    return sparse_success;
+  };
+  if (by_rows) {
+    on_parts(threads, [&](int thread) { multiply(thread, threads); });
+  } else { // The sums depend on where the rows are cut, so that mustn't depend on the threads.
+    const int pieces = std::clamp<int64_t>(lines(a.format, m) / 8, 1, 256);
+    each_column(pieces, threads, [&](int64_t piece) { return multiply(piece, pieces); });
+  }
+}
+
+// Column by column, as products with vectors. The results get columns of their own, so that C changes only when all are
+// there.
+template <class T> static sparse_status multiply_apart(sparse_handle &a, const dense_product<T> &p) {
+  const bool by_rows = p.layout == sparse_row_major, transposed = p.operation != sparse_as_is;
+  const int64_t size = a.data->block_size, rows = (transposed ? a.cols : a.rows) * size,
+                length = by_rows ? (transposed ? a.rows : a.cols) * size : 0; // of B's columns, if they are copied
+  int64_t elements;
+  if (__builtin_mul_overflow(rows + length, int64_t(p.columns), &elements)) return sparse_alloc_failed;
+  const work<T> all = obtain<T>(elements);
+  if (!all) return sparse_alloc_failed;
+  T *const results = all.get(), *const copied = results + rows * p.columns;
+  const strided<T> c = by_rows ? strided<T>(p.c, 1, p.ldc) : strided<T>(p.c, p.ldc);
+  if (!is_zero(p.beta)) copy_block<output::buffer>(p.columns, rows, strided<T>(results, rows), strided<const T>(c));
+  if (by_rows)
+    copy_block<output::buffer>(p.columns, length, strided<T>(copied, length), strided<const T>(p.b, 1, p.ldb));
+  const T *const b = by_rows ? copied : p.b;
+  const int64_t ldb = by_rows ? length : p.ldb;
+  const sparse_status status = each_column(p.columns, threads_for(a, *a.data, p.columns), [&](int64_t j) {
+    return ZELK_CORE_SPARSE_MV(p.operation, &p.alpha, &a, p.descr, b + j * ldb, &p.beta, results + j * rows);
+  });
+  if (status == sparse_success) copy_block(p.columns, rows, c, strided<const T>(results, rows));
+  return status;
+}
+
+template <class T> static sparse_status multiply(sparse_handle &a, const dense_product<T> &p) {
+  const int32_t operation = is_complex<T> || p.operation == sparse_as_is ? p.operation : int32_t(sparse_transposed);
+  // The conjugates of a CSC matrix aren't kept as it is stored.
+  if (p.descr.type != sparse_general || (a.format == sparse_csc && operation == sparse_conjugate_transposed))
+    return multiply_apart(a, p);
+  rows_of_matrix rows;
+  if (const sparse_status status = find_rows(a, operation, rows)) return status;
+  multiply_rows(a, rows, p);
+  return sparse_success;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha, sparse_handle *matrix, sparse_descr descr,
+                                  int32_t layout, const void *b, index_t columns, index_t ldb, const void *beta,
+                                  void *c, index_t ldc) {
+  if (!matrix || !alpha || !b || !beta || !c) return sparse_not_initialized;
+  if (layout != sparse_row_major && layout != sparse_column_major) return sparse_invalid_value;
+  if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
+  const index_t size = matrix->data->block_size, rows = matrix->rows * size, cols = matrix->cols * size;
+  const bool by_rows = layout == sparse_row_major, transposed = operation != sparse_as_is;
+  if (columns < 0 ||
+      ldb < (by_rows      ? columns
+             : transposed ? rows
+                          : cols) ||
+      ldc < (by_rows      ? columns
+             : transposed ? cols
+                          : rows))
+    return sparse_invalid_value;
+  if (matrix->rows == 0 || columns == 0) return sparse_success;
+  return run_with_type(matrix->data_type, [&]<class T>(T) {
+    return multiply<T>(*matrix, {operation, descr, *zelk::anywhere(static_cast<const T *>(alpha)),
+                                 *zelk::anywhere(static_cast<const T *>(beta)), layout, columns,
+                                 static_cast<const T *>(b), ldb, static_cast<T *>(c), ldc});
+  });
+}
