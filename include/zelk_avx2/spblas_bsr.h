@@ -84,6 +84,59 @@ ZELK_BSR_CONJUGATED_SWEEPS(ZELK_BSR_GAUSS)
 #define ZELK_BSR_DIAGONAL_QUOTIENTS(MEMBER) ZELK_BSR_NAMED_ALL(MEMBER, bsr, invdiag)
 ZELK_BSR_DIAGONAL_QUOTIENTS(ZELK_BSR_INVDIAG)
 
+/* ---- products with dense matrices ----
+ *
+ * C := C + alpha * op(A) * B for n dense columns. Base 0 has row-major B and C, base 1 column-major ones. A single
+ * column is contiguous, and then ldb and ldc aren't read. `operation`,
+ * `triangle` and `diagonal` are numbers whose meaning differs from kind to kind. */
+#define ZELK_BSR_MM_ARGS(I, T)                                                                                         \
+  (const I *operation, const I *triangle, const I *diagonal, const I *m, const I *n, const I *lb, const T *alpha,      \
+   const T *val, const I *indx, const I *pntrb, const I *pntre, const T *b, const I *ldb, T *c, const I *ldc,          \
+   const I *shift)
+/* The same for kinds with a single selector. */
+#define ZELK_BSR_MM_SHORT_ARGS(I, T)                                                                                   \
+  (const I *selector, const I *m, const I *n, const I *lb, const T *alpha, const T *val, const I *indx,                \
+   const I *pntrb, const I *pntre, const T *b, const I *ldb, T *c, const I *ldc, const I *shift)
+#define ZELK_BSR_MM(T, name, base) ZELK_SPBLAS_BOTH(name, ZELK_BSR_MM_ARGS, T)
+#define ZELK_BSR_MM_SHORT(T, name, base) ZELK_SPBLAS_BOTH(name, ZELK_BSR_MM_SHORT_ARGS, T)
+
+#define ZELK_BSR_MM_NAMED(MEMBER, T, type, kind)                                                                       \
+  MEMBER(T, cspblas_##type##bsrmm##kind, 0)                                                                            \
+  MEMBER(T, type##bsrmm##kind, 1)
+#define ZELK_BSR_MM_COMPLEX(MEMBER, kind)                                                                              \
+  ZELK_BSR_MM_NAMED(MEMBER, zelk_complex_float, c, kind)                                                               \
+  ZELK_BSR_MM_NAMED(MEMBER, zelk_complex_double, z, kind)
+#define ZELK_BSR_MM_ALL(MEMBER, kind)                                                                                  \
+  ZELK_BSR_MM_NAMED(MEMBER, float, s, kind)                                                                            \
+  ZELK_BSR_MM_NAMED(MEMBER, double, d, kind)                                                                           \
+  ZELK_BSR_MM_COMPLEX(MEMBER, kind)
+
+/* Symmetric matrices: `triangle` 1 uses the lower one, all others the upper one. `diagonal` 0 leaves the diagonal out
+ * and adds nothing for it. `operation` 0 and 1 take the matrix, 2 its conjugate; others do nothing. */
+#define ZELK_BSR_MM_SYMMETRIC(MEMBER) ZELK_BSR_MM_ALL(MEMBER, sym)
+ZELK_BSR_MM_SYMMETRIC(ZELK_BSR_MM)
+/* Hermitian ones: the same, but 0 takes the matrix and 1 its transpose; with 2 both the stored triangle and its mirror
+ * image are conjugated. Only the real parts of the diagonal count. */
+#define ZELK_BSR_MM_HERMITIAN(MEMBER) ZELK_BSR_MM_COMPLEX(MEMBER, her)
+ZELK_BSR_MM_HERMITIAN(ZELK_BSR_MM)
+/* Skew-symmetric ones, without a diagonal: `selector` is the triangle. With base 1 there is one column, and n isn't
+ * read. */
+#define ZELK_BSR_MM_SKEW(MEMBER) ZELK_BSR_MM_ALL(MEMBER, skew)
+ZELK_BSR_MM_SKEW(ZELK_BSR_MM_SHORT)
+/* Triangular ones: `triangle` as above. `operation` 1 takes the matrix, all others its transpose, which is never
+ * conjugated. `diagonal` 1 takes the stored one; all others add alpha * B for every stored diagonal block. With base 1
+ * there is one column, and n isn't read. */
+#define ZELK_BSR_MM_TRIANGULAR(MEMBER) ZELK_BSR_MM_ALL(MEMBER, tr)
+ZELK_BSR_MM_TRIANGULAR(ZELK_BSR_MM)
+/* General ones: `selector` 1 takes the matrix, 0 its transpose, 2 its conjugate transpose; others do nothing with base
+ * 0, and are taken as 2 with base 1. */
+#define ZELK_BSR_MM_GENERAL(MEMBER) ZELK_BSR_MM_ALL(MEMBER, gen)
+ZELK_BSR_MM_GENERAL(ZELK_BSR_MM_SHORT)
+/* The diagonal alone: `selector` 1 takes the stored one; all others add alpha * B to all rows and read nothing of the
+ * matrix. With base 1 there is one column, and n isn't read. */
+#define ZELK_BSR_MM_DIAGONAL(MEMBER) ZELK_BSR_MM_ALL(MEMBER, diag)
+ZELK_BSR_MM_DIAGONAL(ZELK_BSR_MM_SHORT)
+
 ZELK_END
 
 #endif
