@@ -38,6 +38,7 @@ template <class T, class N, int count, bool turned, class Step> struct line_term
   using S = line_sums<N, count>;
   static constexpr bool packed = false;
   static constexpr int lines = count;
+  static constexpr bool single = is_single<T>;
   line_factors<T> factors;
 
   // sum := join(sum, a, b) for term m of every line.
@@ -88,6 +89,30 @@ template <row_sum how, class Step = plain_step, int fixed_size = 0> struct summe
   static constexpr int fixed = fixed_size;
   template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
     return sum_row<how>(0, fixed ? fixed : size, terms);
+  }
+};
+
+// folded_blocks<T> with few registers: pairs of terms meet as soon as they are there, so four lines fit.
+template <int fixed_size = 0> struct folded_eights {
+  using step = plain_step;
+  static constexpr int fixed = fixed_size;
+  template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
+    if (fixed) size = fixed;
+    typename Terms::S sum{};
+    int64_t m = 0;
+    for (; m + 8 <= size; m += 8) {
+      const auto even = pair(m, terms) + pair(m + 2, terms), odd = pair(m + 1, terms) + pair(m + 3, terms);
+      sum = sum + (even + odd);
+    }
+    for (int64_t k = size - 1; k >= m; --k) terms.template add<false>(sum, k);
+    return sum;
+  }
+
+private:
+  template <class Terms> static ZELK_INLINE typename Terms::S pair(int64_t m, const Terms &terms) {
+    auto sum = terms.product(m + 4);
+    terms.template add<Terms::single>(sum, m);
+    return sum;
   }
 };
 
