@@ -12,13 +12,13 @@
 namespace zelk {
 
 // A register of sums for each of several lines.
-template <class N, int count> struct line_sums { N of[count]; };
+template <class N, int count> struct line_registers { N of[count]; };
 namespace detail {
-template <class N, int count> struct register_traits<line_sums<N, count>> : register_traits<N> {};
+template <class N, int count> struct register_traits<line_registers<N, count>> : register_traits<N> {};
 } // namespace detail
 template <class N, int count>
-ZELK_INLINE line_sums<N, count> operator+(const line_sums<N, count> &x, const line_sums<N, count> &y) {
-  line_sums<N, count> sum;
+ZELK_INLINE line_registers<N, count> operator+(const line_registers<N, count> &x, const line_registers<N, count> &y) {
+  line_registers<N, count> sum;
 #pragma GCC unroll 8
   for (int l = 0; l < count; ++l) sum.of[l] = x.of[l] + y.of[l];
   return sum;
@@ -35,7 +35,7 @@ template <class T> struct line_factors {
 
 // The products a·b of a block of lines, for the orders of rounding/row_sum.h.
 template <class T, class N, int count, bool turned, class Step> struct line_terms {
-  using S = line_sums<N, count>;
+  using S = line_registers<N, count>;
   static constexpr bool packed = false;
   static constexpr int lines = count;
   static constexpr bool single = is_single<T>;
@@ -142,13 +142,13 @@ ZELK_INLINE void sum_lines(const line_factors<T> &f, const line_results<T> &resu
         constexpr int64_t w = lanes<N>;
         const auto take = [&]<int count>(int64_t line) __attribute__((always_inline)) {
           T *const to = results.at + line * results.to_line + first;
-          const auto put = [&](int64_t lane, const line_sums<N, count> &values) __attribute__((always_inline)) {
+          const auto put = [&](int64_t lane, const line_registers<N, count> &values) __attribute__((always_inline)) {
 #pragma GCC unroll 4
             for (int l = 0; l < count; ++l) store_lanes(to + l * results.to_line + lane, values.of[l]);
           };
           // From the last register on, which may overlap the one before: so each is stored when the next one has been
           // read.
-          line_sums<N, count> ready{};
+          line_registers<N, count> ready{};
           int64_t ready_lane = -1;
           for (int64_t lane = end - first - w;; lane = (lane - 1) / w * w) {
             const line_terms<T, N, count, turned, typename Order::step> terms{
