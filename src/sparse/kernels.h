@@ -6,6 +6,7 @@
 #include "zelk_avx2/sparse_mm.h"
 #include "zelk_avx2/sparse_mv.h"
 #include "zelk_avx2/sparse_product.h"
+#include "zelk_avx2/sparse_smooth.h"
 #include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -16,8 +17,13 @@ template <class T> struct mv_kernels;
 template <class T> struct mm_kernels;
 // Rows of products and sums of sparse matrices.
 template <class T> struct row_kernels;
+// The same of block matrices. The indices say whether the blocks of the first matrix that the name's letters stand for
+// are stored by columns, then those of the second one, and whether only values are wanted.
+template <class T> struct block_row_kernels;
 // Solves with CSR matrices, a row a call, and with dense triangles; products with matrices as solves keep them.
 template <class T> struct solve_kernels;
+// Steps and sweeps that improve a solution.
+template <class T> struct smooth_kernels;
 
 #define ZELK_SPARSE_KERNELS(letter, T, code)                                                                           \
   template <> struct mv_kernels<T> {                                                                                   \
@@ -59,6 +65,32 @@ template <class T> struct solve_kernels;
     static constexpr auto *dense_lower_64 = ZELK_SPARSE(letter##_dense_l_sv64x64);                                     \
     static constexpr auto *dense_upper_64 = ZELK_SPARSE(letter##_dense_u_sv64x64);                                     \
   };                                                                                                                   \
+  template <> struct smooth_kernels<T> {                                                                               \
+    static constexpr auto *symgs = ZELK_SPARSE(letter##_csr__g_n_symgs_def);                                           \
+    static constexpr auto *symgs_mv = ZELK_SPARSE(letter##_csr__g_n_symgs_mv_def);                                     \
+    static constexpr auto *lu = ZELK_SPARSE(letter##_csr_lu_smoother_def_ker);                                         \
+    static constexpr auto *lu_packed = ZELK_SPARSE(letter##_csr_lu_smoother_opt_ker);                                  \
+    static constexpr auto *sor = ZELK_SPARSE(letter##_csr_seq_fw_sor_def);                                             \
+    static constexpr auto *sor_split = ZELK_SPARSE(letter##_csr_seq_sym_u_full_fw_sor);                                \
+    static constexpr auto *multiply_split = ZELK_SPARSE(letter##_csr_seq_nt_sym_full_u_mv);                            \
+  };                                                                                                                   \
+  template <> struct block_row_kernels<T> {                                                                            \
+    static constexpr auto *by_columns = ZELK_SPARSE(letter##_bsr_ng_n_spmmd_f_ker);                                    \
+    static constexpr auto *by_rows = ZELK_SPARSE(letter##_bsr_ng_n_spmmd_c_ker);                                       \
+    static constexpr decltype(&ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rrr)) spmm[2][2][2] = {                     \
+        {{ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rrr), ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rrr_values)},  \
+         {ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rcr), ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rcr_values)}}, \
+        {{ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_crr), ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_crr_values)},  \
+         {ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_ccc),                                                            \
+          ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_ccc_values)}}};                                                  \
+    static constexpr decltype(&ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rr)) sypr[2][2][2] = {                          \
+        {{ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rr), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rr_values)},            \
+         {ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rc), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rc_values)}},           \
+        {{ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cr), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cr_values)},            \
+         {ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cc), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cc_values)}}};          \
+    static constexpr decltype(&ZELK_SPARSE(letter##_bsr__g_n_syrk_notr_rr)) syrk[2] = {                                \
+        ZELK_SPARSE(letter##_bsr__g_n_syrk_notr_rr), ZELK_SPARSE(letter##_bsr__g_n_syrk_notr_cc)};                     \
+  };                                                                                                                   \
   template <> struct row_kernels<T> {                                                                                  \
     static constexpr int32_t data_type = code;                                                                         \
     static constexpr auto *count_spmm = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                           \
@@ -75,6 +107,10 @@ template <class T> struct solve_kernels;
     static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
     static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
     static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
+    static constexpr auto *syprd_by_rows = ZELK_SPARSE(letter##_csr__g_n_syprd_c_ker);                                 \
+    static constexpr auto *syprd_by_columns = ZELK_SPARSE(letter##_csr__g_n_syprd_f_ker);                              \
+    static constexpr auto *syrkd_by_rows = ZELK_SPARSE(letter##_csr__g_n_syrkd_alf_c_ker);                             \
+    static constexpr auto *syrkd_by_columns = ZELK_SPARSE(letter##_csr__g_n_syrkd_alf_f_ker);                          \
     static constexpr auto *add_sorted = ZELK_SPARSE(letter##_add_sorted_ker);                                          \
     static constexpr auto *add_unsorted = ZELK_SPARSE(letter##_add_unsorted_ker);                                      \
   };
