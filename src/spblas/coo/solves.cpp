@@ -41,12 +41,11 @@ template <class T> struct rows_of_triangle {
 
 template <bool conjugates, bool is_lower, class T, layout order>
 static void substitute_rows(triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit) {
-  const index_t base = rows.a.base;
+  const auto diagonal = [&](csr_row<T> &, index_t) __attribute__((always_inline)) {
+    return row_divisor<T>(is_unit, conjugates, is_unit ? T{} : rows.diagonal);
+  };
   substitute<!is_lower, sum_order<T>, sum_step<conjugates, T>, part::all>(
-      rows.m, rows_of_triangle<T>{&rows, base}, sides,
-      [&rows, base, is_unit ](csr_row<T> &, index_t own) __attribute__((always_inline)) {
-        return row_divisor<T>(is_unit, conjugates, is_unit ? T{} : rows.diagonal(int64_t(own) - base));
-      });
+      rows.m, rows_of_triangle<T>{&rows, rows.a.base}, sides, diagonal);
 }
 
 // ---- without memory: every row looks through all entries ----
@@ -138,7 +137,7 @@ template <bool conjugates, class T, layout order> static void solve(member me, c
   if (m < 1 || sides.last <= sides.first) return;
   if (me.kind == matrix_kind::diagonal) return divide(a, m, count, conjugates, sides, is_vector);
   triangle_rows<T> rows(a, m, count, me.is_lower());
-  if (!rows.in_order && !rows.sort())
+  if (!rows.in_order && !rows.make_list())
     substitute_entries<conjugates>(rows, sides, me.is_unit(), is_vector);
   else if (me.is_lower())
     substitute_rows<conjugates, true>(rows, sides, me.is_unit());

@@ -9,92 +9,94 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Entries that come row after row are taken as they are, a row at a time. Others are sorted by row, which takes memory.
-// Rows are asked for in the order of a solve: from the last one on for upper triangles.
+// Entries that come row after row are found where they lie. For others a list is made, which takes memory, but not for
+// values and columns: new pages can cost more than all the rest. Rows are asked for in the order of a solve: from the
+// last one on for upper triangles.
 template <class T> struct triangle_rows {
-  static constexpr int64_t longest = 512; // entries of a row that is taken as it is
+  static constexpr int64_t usual_length = 512; // of a row; longer ones take memory
 
   coordinates<T> a;
   int64_t m, count;
-  bool is_lower;
-  bool in_order;
+  bool is_lower, in_order;
 
-  // In order: the entries not yet taken, and a row of the triangle.
+  // In order: the entries not yet taken.
   int64_t begin, end;
-  T diagonal_value;
-  T row_values[longest];
-  index_t row_columns[longest];
-  // Sorted.
-  work<index_t> starts, columns;
-  work<T> values, diagonals;
+  // Else: positions of the entries, row after row, and where each row begins.
+  work<index_t> starts, list;
+  // The row that was taken last.
+  T diagonal;
+  T usual_values[usual_length];
+  index_t usual_columns[usual_length];
+  work<T> long_values;
+  work<index_t> long_columns;
 
   triangle_rows(const coordinates<T> &a, int64_t m, int64_t count, bool is_lower)
       : a(a), m(m), count(count), is_lower(is_lower), begin(0), end(std::max<int64_t>(count, 0)) {
     in_order = true_for_all(a.rows, count - 1, [](auto read) { return read(0) <= read(1); }) &&
-               true_for_all(a.rows, count - longest, [](auto read) { return read(0) != read(longest); });
+               true_for_all(a.rows, count - usual_length, [](auto read) { return read(0) != read(usual_length); });
   }
 
-  ZELK_INLINE bool has_column(index_t column) const { return column >= a.base && int64_t(column) - a.base < m; }
+  ZELK_INLINE bool is_inside(index_t index) const { return index >= a.base && int64_t(index) - a.base < m; }
   ZELK_INLINE bool has(index_t row, index_t column) const {
-    return (is_lower ? column < row : column > row) && has_column(column);
+    return (is_lower ? column < row : column > row) && is_inside(column);
   }
 
-  // False if there is no memory.
-  bool sort() {
-    starts = obtain<index_t>(m + 1);
-    diagonals = obtain<T>(m);
-    if (!starts || !diagonals) return false;
-    std::fill_n(diagonals.get(), m, T{});
+  // For entries in any order. False if there is no memory.
+  bool make_list() {
     const auto each_entry = [this](const auto &visit) {
       for (int64_t p = 0; p < count; ++p) {
         const index_t row = a.rows[p], column = a.columns[p];
-        if (!has_column(row)) continue;
-        if (has(row, column))
-          visit(int64_t(row) - a.base, p, column);
-        else if (row == column)
-          diagonals[int64_t(row) - a.base] = anywhere(a.values)[p];
+        if (is_inside(row) && (row == column || has(row, column))) visit(int64_t(row) - a.base, p);
       }
     };
+    starts = obtain<index_t>(m + 1);
+    if (!starts) return false;
     count_by_line(m, 0, anywhere(starts.get()), each_entry);
-    columns = obtain<index_t>(starts[m]);
-    values = obtain<T>(starts[m]);
-    if (!columns || !values) return false;
-    place_by_line(m, 0, anywhere(starts.get()), each_entry, [this](int64_t to, int64_t p, index_t column) {
-      columns[to] = column;
-      values[to] = anywhere(a.values)[p];
-    });
-    return true;
+    list = obtain<index_t>(starts[m]);
+    if (!list) return false;
+    place_by_line(m, 0, anywhere(starts.get()), each_entry, [to = list.get()](int64_t at, int64_t p) { to[at] = p; });
+    int64_t longest = 0;
+    for (int64_t i = 0; i < m; ++i) longest = std::max<int64_t>(longest, starts[i + 1] - starts[i]);
+    if (longest <= usual_length) return true;
+    long_values = obtain<T>(longest);
+    long_columns = obtain<index_t>(longest);
+    return long_values && long_columns;
   }
 
-  ZELK_INLINE csr_row<T> take_row(index_t own) {
-    int64_t p = begin, stop = end;
-    if (is_lower) {
-      while (p < end && a.rows[p] < own) ++p;
-    } else {
-      while (stop > 0 && a.rows[stop - 1] > own) --stop;
-      for (p = stop; p > 0 && a.rows[p - 1] == own;) --p;
-      end = p;
-    }
+  // position(k) is that of the k-th entry.
+  template <class Position>
+  ZELK_INLINE csr_row<T> take(index_t own, int64_t k, int64_t stop, const Position &position) {
+    T *const values = long_values ? long_values.get() : usual_values;
+    index_t *const columns = long_columns ? long_columns.get() : usual_columns;
     int64_t taken = 0;
-    diagonal_value = T{};
-    for (; p < stop && a.rows[p] == own; ++p) {
+    diagonal = T{};
+    for (; k < stop; ++k) {
+      const int64_t p = position(k);
       const index_t column = a.columns[p];
       const T value = anywhere(a.values)[p];
-      if (column == own) diagonal_value = value;
-      row_values[taken] = value;
-      row_columns[taken] = column;
+      if (column == own) diagonal = value;
+      values[taken] = value;
+      columns[taken] = column;
       taken += has(own, column);
     }
-    if (is_lower) begin = p;
-    return {0, taken, row_values, anywhere(row_columns)};
+    return {0, taken, values, anywhere(columns)};
   }
 
   ZELK_INLINE csr_row<T> row(int64_t i) {
-    if (in_order) return take_row(index_t(i + a.base));
-    return {starts[i], starts[i + 1], values.get(), anywhere(columns.get())};
+    const index_t own = index_t(i + a.base);
+    if (!in_order) return take(own, starts[i], starts[i + 1], [this](int64_t k) { return list[k]; });
+    int64_t from, to;
+    if (is_lower) {
+      for (from = begin; from < end && a.rows[from] < own;) ++from;
+      for (to = from; to < end && a.rows[to] == own;) ++to;
+      begin = to;
+    } else {
+      for (to = end; to > 0 && a.rows[to - 1] > own;) --to;
+      for (from = to; from > 0 && a.rows[from - 1] == own;) --from;
+      end = from;
+    }
+    return take(own, from, to, [](int64_t k) { return k; });
   }
-  // Of the row that was asked for last.
-  ZELK_INLINE T diagonal(int64_t i) const { return in_order ? diagonal_value : diagonals[i]; }
 };
 
 } // namespace zelk::ZELK_WIDTH
