@@ -12,7 +12,7 @@ namespace zelk::ZELK_WIDTH {
 // Entries that come row after row are found where they lie. For others a list is made, which takes memory, but not for
 // values and columns: new pages can cost more than all the rest. Rows are asked for in the order of a solve: from the
 // last one on for upper triangles.
-template <class T> struct triangle_rows {
+template <class T> struct triangle_by_rows {
   static constexpr int64_t usual_length = 512; // of a row; longer ones take memory
 
   coordinates<T> a;
@@ -30,7 +30,7 @@ template <class T> struct triangle_rows {
   work<T> long_values;
   work<index_t> long_columns;
 
-  triangle_rows(const coordinates<T> &a, int64_t m, int64_t count, bool is_lower)
+  triangle_by_rows(const coordinates<T> &a, int64_t m, int64_t count, bool is_lower)
       : a(a), m(m), count(count), is_lower(is_lower), begin(0), end(std::max<int64_t>(count, 0)) {
     in_order = true_for_all(a.rows, count - 1, [](auto read) { return read(0) <= read(1); }) &&
                true_for_all(a.rows, count - usual_length, [](auto read) { return read(0) != read(usual_length); });
