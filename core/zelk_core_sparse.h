@@ -12,12 +12,14 @@
 #define ZELK_CORE_SPARSE_MM zelk_core_sparse_mm_i4
 #define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i4
 #define ZELK_CORE_SPARSE_TRSM zelk_core_sparse_trsm_i4
+#define ZELK_CORE_OF_HANDLE(name) zelk_core_sparse_##name##_i4
 #else
 #define ZELK_CORE_SPARSE(name) zelk_sparse_##name##_i8
 #define ZELK_CORE_SPARSE_MV zelk_core_sparse_mv_i8
 #define ZELK_CORE_SPARSE_MM zelk_core_sparse_mm_i8
 #define ZELK_CORE_SPARSE_TRSV zelk_core_sparse_trsv_i8
 #define ZELK_CORE_SPARSE_TRSM zelk_core_sparse_trsm_i8
+#define ZELK_CORE_OF_HANDLE(name) zelk_core_sparse_##name##_i8
 #endif
 
 #define ZELK_CORE_SPARSE_EACH(name, ARGS)                                                                              \
@@ -110,8 +112,8 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alp
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
 
-/* C := alpha·op(A)·B + beta·C for the same matrices and dense ones with so many columns, whose lines, columns or rows as
- * the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
+/* C := alpha·op(A)·B + beta·C for the same matrices and dense ones with so many columns, whose lines, columns or rows
+ * as the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
  * their number, and on optimizing, but not on threads. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha,
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
@@ -137,6 +139,43 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSM(int32_t operation, const void *a
                                                 zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                                 int32_t layout, const void *x, zelk::ZELK_WIDTH::index_t columns,
                                                 zelk::ZELK_WIDTH::index_t ldx, void *y, zelk::ZELK_WIDTH::index_t ldy);
+
+/* Smoothers improve a solution x of A·x = b for a square CSR matrix A = L + D + U. Of several elements in a place of
+ * the diagonal the last one counts, and a row without any makes the matrix an invalid value. x and y are unchanged
+ * unless the call succeeds.
+ *
+ * A step of symmetric Gauss-Seidel from alpha·x on, whose old x isn't read when alpha is 0; then y := A·x. The matrix
+ * is symmetric, complex ones without conjugation, and its diagonal isn't unit. A fill of sparse_full takes the upper
+ * triangle. */
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(symgs)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
+                                                     sparse_descr descr, const void *alpha, const void *b, void *x);
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(symgs_mv)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
+                                                        sparse_descr descr, const void *alpha, const void *b, void *x,
+                                                        void *y);
+
+/* x := x + (D + U)⁻¹·D·(L + D)⁻¹·(b - A·x) for a general matrix, as it is. */
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(lu_smoother)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
+                                                           sparse_descr descr, const void *b, void *x);
+
+/* A sweep of over-relaxation from alpha·x on, forward, which is the only kind that is supported:
+ *     x[i] := (1 - omega)·x[i] + omega·(b[i] - the sum of the other a[i,j]·x[j]) / a[i,i].
+ * The matrix is stored whole: general, or symmetric or Hermitian with a fill of sparse_full, which may have a unit
+ * diagonal. It may have more columns than rows; their elements of x are neither scaled nor changed. With an alpha of 0
+ * the others aren't read. */
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(sorv)(int32_t sor_type, zelk::ZELK_WIDTH::sparse_handle *matrix,
+                                                    sparse_descr descr, const void *omega, const void *alpha,
+                                                    const void *b, void *x);
+
+/* C := alpha·op(A)·B·op(A)ᴴ + beta·C and C := alpha·op(A)·op(A)ᴴ + beta·C for a CSR matrix A and dense matrices, of
+ * which the upper triangles count. B is Hermitian, or symmetric for real types. Both are stored as `layout` says. C
+ * isn't read when beta is 0, its lower triangle is never touched, and it is unchanged unless the call succeeds. */
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(syprd)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
+                                                     const void *b, int32_t layout, zelk::ZELK_WIDTH::index_t ldb,
+                                                     const void *alpha, const void *beta, void *c,
+                                                     zelk::ZELK_WIDTH::index_t ldc);
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(syrkd)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
+                                                     const void *alpha, const void *beta, void *c, int32_t layout,
+                                                     zelk::ZELK_WIDTH::index_t ldc);
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_transpose ZELK_CORE_SPARSE(transposeMatrix);
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_copy ZELK_CORE_SPARSE(copy_sparse_matrix);

@@ -11,8 +11,6 @@ using namespace zelk::ZELK_WIDTH;
     return sparse_success;                                                                                             \
   }
 NO_OPTIMIZER(csr_symgs)
-NO_OPTIMIZER(csr_lu_smoother)
-NO_OPTIMIZER(csr_sorv)
 NO_OPTIMIZER(bsr_mv)
 NO_OPTIMIZER(bsr_lu_smoother)
 

@@ -1,5 +1,6 @@
 // The optimizers that build something.
 #include "core/sparse/layouts.h"
+#include "core/sparse/smoother_data.h"
 #include "core/sparse/solve_data.h"
 #include "core/sparse/solves.h"
 
@@ -29,4 +30,12 @@ sparse_status ZELK_CORE_SPARSE(optimize_bsr_trsv)(sparse_handle *handle, sparse_
 sparse_status ZELK_CORE_SPARSE(optimize_bsr_trsm)(sparse_handle *handle, sparse_hint_node *hint,
                                                   sparse_opt_workspace *) {
   return prepare_blocks(*handle, *hint);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_csr_lu_smoother)(sparse_handle *handle, sparse_hint_node *hint,
+                                                         sparse_opt_workspace *) {
+  return prepare_lu_smoother(*handle, *hint);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_csr_sorv)(sparse_handle *handle, sparse_hint_node *hint,
+                                                  sparse_opt_workspace *) {
+  return prepare_relaxation(*handle, *hint);
 }

@@ -3,9 +3,9 @@
  * time, each with work arrays of its own. The core library's drivers count the entries of every row first, lay out C,
  * and then fill it.
  *
- * Nothing is validated, allocated or sorted, and no value is conjugated. The columns of a row of C come in the order in
- * which the products first meet them. Names, widths and element types are as in sparse.h; `struct` and `pattern`
- * kernels read no values and are the same for all types.
+ * Nothing is validated, allocated or sorted, and no value is conjugated unless it is said. The columns of a row of C
+ * come in the order in which the products first meet them. Names, widths and element types are as in sparse.h; `struct`
+ * and `pattern` kernels read no values and are the same for all types.
  */
 #ifndef ZELK_AVX2_SPARSE_PRODUCT_H
 #define ZELK_AVX2_SPARSE_PRODUCT_H
@@ -96,6 +96,41 @@ ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_alf_f_ker, ZELK_SPARSE_SPMMD_ALF_F)
    const I *b_rows_end, const I *b_col_indx, T *c, T beta, T alpha)
 ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_c_ker, ZELK_SPARSE_SPMMD_C)
 ZELK_SPARSE_EACH(int64_t, csr_ng_n_spmmd_alf_c_ker, ZELK_SPARSE_SPMMD_ALF_C)
+
+/* ---- the upper triangle of a dense n x n matrix C, from row_begin to row_end - 1 ----
+ *
+ * B and C are stored by rows (c) or by columns (f). Only the last kernels touch C's lower triangle. */
+
+/* C := alpha·A·B·Aᴴ + beta·C. B is Hermitian, or symmetric for real types; its upper triangle is read. `work` has an
+ * element for each of its b_order rows. C isn't read when beta is 0. */
+#define ZELK_SPARSE_SYPRD(I, H, T)                                                                                     \
+  (I row_begin, I row_end, I n, I b_order, ZELK_SPARSE_GROUP(I, T, a), const T *b, I ldb, T alpha, T beta, T *c,       \
+   I ldc, T *work)
+ZELK_SPARSE_EACH(void, csr__g_n_syprd_c_ker, ZELK_SPARSE_SYPRD)
+ZELK_SPARSE_EACH(void, csr__g_n_syprd_f_ker, ZELK_SPARSE_SYPRD)
+
+/* C := alpha·A·R + beta·C, with R and r_skip as for sparse results. Without alf in the name, alpha is 1. C is
+ * multiplied by beta even when that is 0. */
+#define ZELK_SPARSE_SYRKD(I, H, T)                                                                                     \
+  (I row_begin, I row_end, I n, ZELK_SPARSE_GROUP(I, T, a), ZELK_SPARSE_GROUP(I, T, r), I * r_skip, T beta, T * c,     \
+   I ldc)
+#define ZELK_SPARSE_SYRKD_ALF(I, H, T)                                                                                 \
+  (I row_begin, I row_end, I n, ZELK_SPARSE_GROUP(I, T, a), ZELK_SPARSE_GROUP(I, T, r), I * r_skip, T alpha, T beta,   \
+   T * c, I ldc)
+ZELK_SPARSE_EACH(void, csr__g_n_syrkd_c_ker, ZELK_SPARSE_SYRKD)
+ZELK_SPARSE_EACH(void, csr__g_n_syrkd_f_ker, ZELK_SPARSE_SYRKD)
+ZELK_SPARSE_EACH(void, csr__g_n_syrkd_alf_c_ker, ZELK_SPARSE_SYRKD_ALF)
+ZELK_SPARSE_EACH(void, csr__g_n_syrkd_alf_f_ker, ZELK_SPARSE_SYRKD_ALF)
+
+/* C := alpha·Aᴴ·A + beta·C, where these are rows of A. Every call multiplies the whole triangle by beta, or clears it
+ * when that is 0. The product is added to the lower triangle, too, which keeps its old elements. */
+#define ZELK_SPARSE_OUTER(I, H, T) (I row_begin, I row_end, I n, ZELK_SPARSE_GROUP(I, T, a), T beta, T * c, I ldc)
+#define ZELK_SPARSE_OUTER_ALF(I, H, T)                                                                                 \
+  (I row_begin, I row_end, I n, ZELK_SPARSE_GROUP(I, T, a), T alpha, T beta, T * c, I ldc)
+ZELK_SPARSE_EACH(void, csr__g_t_syrkd_c_ker, ZELK_SPARSE_OUTER)
+ZELK_SPARSE_EACH(void, csr__g_t_syrkd_f_ker, ZELK_SPARSE_OUTER)
+ZELK_SPARSE_EACH(void, csr__g_t_syrkd_alf_c_ker, ZELK_SPARSE_OUTER_ALF)
+ZELK_SPARSE_EACH(void, csr__g_t_syrkd_alf_f_ker, ZELK_SPARSE_OUTER_ALF)
 
 /* ---- one row of C := alpha·A + B ----
  *

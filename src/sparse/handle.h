@@ -69,6 +69,36 @@ struct sparse_triangle {
   void *inverse;
 };
 
+// The whole matrix but for its diagonal, as symmetric Gauss-Seidel steps read it: an entry of each of 8 rows is a step
+// of a slice, and rows that have fewer are filled up with zeros. Slice s of a set has the steps slice_ptr[s] to
+// slice_ptr[s + 1] - 1. Runs of rows are blocks, each with slices of its own.
+struct sparse_symgs_data {
+  index_t values_changed;
+  index_t nrows; // 8 or 64: dense_block has the whole matrix, by columns
+  index_t slice_height, nslices;
+  union {
+    struct {
+      index_t *block_ptr, *task_ptr, *block_list; // first rows; the blocks of each task
+      void *dense_block;
+      index_t *task_slice_start;
+      // Left of the diagonal, for products and sweeps: what lies within a slice stands in its last steps, too.
+      union {
+        sparse_triangle lower;
+        struct {
+          index_t *lower_slice_ptr, *lower_steps, *lower_col_idx, *lower_masks, *lower_kinds;
+          void *lower_values;
+        };
+      };
+      index_t *upper_slice_ptr, *upper_col_idx;
+      void *upper_values;
+      index_t *upper_rev_slice_ptr, *upper_rev_col_idx; // the last slice first
+      void *upper_rev_values;
+      sparse_triangle upper; // for sweeps
+    };
+    void *buffers[31];
+  };
+};
+
 struct sparse_solve_data {
   index_t values_changed;
   // The matrix's order. With 8 or 64, dense_diag holds the whole matrix as one dense block, by columns. A matrix of
@@ -82,6 +112,7 @@ struct sparse_solve_data {
     };
     void *buffers[27];
   };
+  sparse_symgs_data *symgs;
 };
 
 struct sparse_kernel_data {
@@ -90,19 +121,42 @@ struct sparse_kernel_data {
   void *buffers[7];
 };
 
-template <int n> struct sparse_buffers {
+// Rows without their diagonal, and that by itself, for the LU smoother (see zelk_avx2/sparse_smooth.h).
+struct sparse_packed_rows {
   index_t values_changed;
-  void *buffers[n];
+  union {
+    struct {
+      uint8_t *counts; // inner_count, then outer_count
+      int16_t *offsets;
+      void *values, *diagonal;
+    };
+    void *buffers[4];
+  };
+};
+
+// The split form of over-relaxation, in the same header.
+struct sparse_split_form {
+  index_t values_changed;
+  union {
+    struct {
+      index_t *row_ptr, *col_indx;
+      void *values;
+      uint8_t *outer_count;
+      int16_t *offsets;
+      void *outer_values;
+    };
+    void *buffers[7];
+  };
 };
 
 struct sparse_opt_data {
   sparse_esb_data *esb[2]; // of `values` and of `conj_values`
   sparse_solve_data *solve;
   sparse_kernel_data *kernel;
-  sparse_buffers<4> *vectors;
+  sparse_packed_rows *packed;
   void *plain[3];
   sparse_dia_data *dia[2]; // of `values` and of `conj_values`
-  sparse_buffers<7> *seven;
+  sparse_split_form *split;
   // Lines in ranges of about equal work: range r has the lines range_start[r] to range_start[r + 1] - 1. New values
   // change nothing about them.
   index_t ranges;

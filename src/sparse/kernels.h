@@ -6,6 +6,7 @@
 #include "zelk_avx2/sparse_mm.h"
 #include "zelk_avx2/sparse_mv.h"
 #include "zelk_avx2/sparse_product.h"
+#include "zelk_avx2/sparse_smooth.h"
 #include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -18,6 +19,8 @@ template <class T> struct mm_kernels;
 template <class T> struct row_kernels;
 // Solves with CSR matrices, a row a call, and with dense triangles; products with matrices as solves keep them.
 template <class T> struct solve_kernels;
+// Steps and sweeps that improve a solution.
+template <class T> struct smooth_kernels;
 
 #define ZELK_SPARSE_KERNELS(letter, T, code)                                                                           \
   template <> struct mv_kernels<T> {                                                                                   \
@@ -59,6 +62,15 @@ template <class T> struct solve_kernels;
     static constexpr auto *dense_lower_64 = ZELK_SPARSE(letter##_dense_l_sv64x64);                                     \
     static constexpr auto *dense_upper_64 = ZELK_SPARSE(letter##_dense_u_sv64x64);                                     \
   };                                                                                                                   \
+  template <> struct smooth_kernels<T> {                                                                               \
+    static constexpr auto *symgs = ZELK_SPARSE(letter##_csr__g_n_symgs_def);                                           \
+    static constexpr auto *symgs_mv = ZELK_SPARSE(letter##_csr__g_n_symgs_mv_def);                                     \
+    static constexpr auto *lu = ZELK_SPARSE(letter##_csr_lu_smoother_def_ker);                                         \
+    static constexpr auto *lu_packed = ZELK_SPARSE(letter##_csr_lu_smoother_opt_ker);                                  \
+    static constexpr auto *sor = ZELK_SPARSE(letter##_csr_seq_fw_sor_def);                                             \
+    static constexpr auto *sor_split = ZELK_SPARSE(letter##_csr_seq_sym_u_full_fw_sor);                                \
+    static constexpr auto *multiply_split = ZELK_SPARSE(letter##_csr_seq_nt_sym_full_u_mv);                            \
+  };                                                                                                                   \
   template <> struct row_kernels<T> {                                                                                  \
     static constexpr int32_t data_type = code;                                                                         \
     static constexpr auto *count_spmm = ZELK_SPARSE(letter##_csr__g_n_spmm_notr_row_struct);                           \
@@ -75,6 +87,10 @@ template <class T> struct solve_kernels;
     static constexpr auto *by_columns_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_f_ker);                          \
     static constexpr auto *by_rows = ZELK_SPARSE(letter##_csr_ng_n_spmmd_c_ker);                                       \
     static constexpr auto *by_rows_alpha = ZELK_SPARSE(letter##_csr_ng_n_spmmd_alf_c_ker);                             \
+    static constexpr auto *syprd_by_rows = ZELK_SPARSE(letter##_csr__g_n_syprd_c_ker);                                 \
+    static constexpr auto *syprd_by_columns = ZELK_SPARSE(letter##_csr__g_n_syprd_f_ker);                              \
+    static constexpr auto *syrkd_by_rows = ZELK_SPARSE(letter##_csr__g_n_syrkd_alf_c_ker);                             \
+    static constexpr auto *syrkd_by_columns = ZELK_SPARSE(letter##_csr__g_n_syrkd_alf_f_ker);                          \
     static constexpr auto *add_sorted = ZELK_SPARSE(letter##_add_sorted_ker);                                          \
     static constexpr auto *add_unsorted = ZELK_SPARSE(letter##_add_unsorted_ker);                                      \
   };

@@ -204,12 +204,13 @@ void free_forms(sparse_handle &handle) {
 void drop_value_dependent(sparse_opt_data &opt) {
   free_record(opt.esb[0]);
   free_record(opt.esb[1]);
+  if (opt.solve) free_record(opt.solve->symgs);
   free_record(opt.solve);
   free_record(opt.dia[0]);
   free_record(opt.dia[1]);
-  free_record(opt.seven);
+  free_record(opt.split);
   if (opt.kernel) opt.kernel->values_changed = -1;
-  if (opt.vectors) opt.vectors->values_changed = -1;
+  if (opt.packed) opt.packed->values_changed = -1;
 }
 
 void mark_changed(sparse_matrix_data *m, index_t line) {
@@ -223,9 +224,10 @@ void mark_changed(sparse_matrix_data *m, index_t line) {
   for (sparse_esb_data *esb : opt.esb) mark(esb);
   for (sparse_dia_data *dia : opt.dia) mark(dia);
   mark(opt.solve);
-  mark(opt.seven);
+  if (opt.solve) mark(opt.solve->symgs);
+  mark(opt.split);
   mark(opt.kernel);
-  mark(opt.vectors);
+  mark(opt.packed);
 }
 
 static void clear_opt_data(sparse_opt_data &opt) {
@@ -234,7 +236,7 @@ static void clear_opt_data(sparse_opt_data &opt) {
     zelk_blas_avx2_zelk_jit_destroy(opt.kernel->kernel);
     free_record(opt.kernel);
   }
-  free_record(opt.vectors);
+  free_record(opt.packed);
   for (void *&buffer : opt.plain) release(buffer);
   release(opt.range_start);
   opt.ranges = 0;

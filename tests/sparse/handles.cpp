@@ -172,7 +172,9 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
   const auto check = [](auto element) {
     using T = decltype(element);
     const int64_t blocks = zelk_core_live_blocks();
-    zelk_jit_gemm_generator kernel = {kernel_functions, 202};
+    zelk_jit_gemm_generator kernel = {};
+    kernel.functions = kernel_functions;
+    kernel.kind = 202;
     const auto fill = [](auto *record) {
       for (void *&buffer : record->buffers) buffer = allocate(1);
     };
@@ -190,8 +192,8 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
       fill(m.side->diag);
       if (m.side->diag2) fill(m.side->diag2);
       sparse_opt_data &opt = *m.opt;
-      add(opt.esb[0]), add(opt.esb[1]), add(opt.solve), add(opt.kernel), add(opt.vectors);
-      add(opt.dia[0]), add(opt.dia[1]), add(opt.seven);
+      add(opt.esb[0]), add(opt.esb[1]), add(opt.solve), add(opt.kernel), add(opt.packed);
+      add(opt.dia[0]), add(opt.dia[1]), add(opt.split), add(opt.solve->symgs);
       for (void *&buffer : opt.plain) buffer = allocate(1);
       opt.range_start = static_cast<index_t *>(allocate(1));
       opt.kernel->kernel = &kernel;
@@ -200,9 +202,9 @@ TEST(sparse_handles, release_all_that_hangs_on_them) {
       for (int word : {27, 35, 51, 60, last - 1, last}) handle->qr->words[word] = allocate(1);
 
       ASSERT_EQ(sparse_api<T>::update_values(handle, 0, nullptr, nullptr, matrix.values.data()), sparse_success);
-      EXPECT_FALSE(handle->data_t || m.side || opt.esb[0] || opt.solve || opt.dia[1] || opt.seven);
-      ASSERT_TRUE(opt.kernel && opt.vectors && opt.range_start);
-      EXPECT_TRUE(opt.kernel->values_changed && opt.vectors->values_changed);
+      EXPECT_FALSE(handle->data_t || m.side || opt.esb[0] || opt.solve || opt.dia[1] || opt.split);
+      ASSERT_TRUE(opt.kernel && opt.packed && opt.range_start);
+      EXPECT_TRUE(opt.kernel->values_changed && opt.packed->values_changed);
       EXPECT_EQ(destroyed_kernels, 0);
     }
     EXPECT_EQ(destroyed_kernels, 1);

@@ -1,0 +1,167 @@
+// Smoothers with a handle's matrix: on what was prepared for them, or on the matrix as it is stored.
+#include <algorithm>
+
+#include "core/sparse/drivers.h"
+#include "core/sparse/smoother_data.h"
+#include "frame/work.h"
+#include "rounding/scaling.h"
+#include "sparse/kernels.h"
+
+namespace zelk::ZELK_WIDTH {
+
+template <class T> static T scalar(const void *at) { return *anywhere(static_cast<const T *>(at)); }
+
+// ---- symmetric Gauss-Seidel ----
+
+static sparse_status check_symgs(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
+  if (const sparse_status status = check_matrix(operation, a, descr)) return status;
+  const bool complex = is_complex_type(a.data_type);
+  const bool symmetric = descr.type == sparse_symmetric || (descr.type == sparse_hermitian && !complex);
+  const bool conjugated = complex && operation == sparse_conjugate_transposed;
+  return a.format == sparse_csr && symmetric && !conjugated && descr.diag == sparse_non_unit ? sparse_success
+                                                                                             : sparse_not_supported;
+}
+
+// y may be null.
+static sparse_status smooth(int32_t operation, const sparse_handle &a, const sparse_descr &descr, const void *alpha,
+                            const void *b, void *x, void *y) {
+  if (const sparse_status status = check_symgs(operation, a, descr)) return status;
+  if (a.rows == 0) return sparse_success;
+  return run_with_type(a.data_type, [&]<class T>(T) {
+    using kernels = smooth_kernels<T>;
+    const sparse_matrix_data &m = *a.data;
+    const T *const values = static_cast<const T *>(m.values), *const from = static_cast<const T *>(b);
+    T *const to = static_cast<T *>(x);
+    return y ? kernels::symgs_mv(m.rows, m.base, values, m.rows_start, m.rows_end, m.col_indx, scalar<T>(alpha), from,
+                                 to, static_cast<T *>(y), descr)
+             : kernels::symgs(m.rows, m.base, values, m.rows_start, m.rows_end, m.col_indx, scalar<T>(alpha), from, to,
+                              descr);
+  });
+}
+
+// ---- LU smoother ----
+
+template <class T> static sparse_status smooth_lu(const sparse_handle &a, const T *b, T *x) {
+  using kernels = smooth_kernels<T>;
+  const sparse_matrix_data &m = *a.data;
+  const index_t n = m.rows;
+  if (const sparse_packed_rows *packed = packed_rows(a))
+    return kernels::lu_packed(n, nullptr, packed->counts, packed->counts + n, packed->offsets,
+                              static_cast<const T *>(packed->values), static_cast<const T *>(packed->diagonal), x, b);
+
+  // The kernel wants rows without their diagonal.
+  const index_t entries = stored_entries(n, m.rows_start, m.rows_end);
+  if (entries < 0) return sparse_not_supported;
+  const work<index_t> row_ptr = obtain<index_t>(n + int64_t(1)), columns = obtain<index_t>(entries);
+  const work<T> values = obtain<T>(entries), diagonal = obtain<T>(n);
+  if (!row_ptr || !columns || !values || !diagonal) return sparse_alloc_failed;
+  const unaligned<T> *const old = anywhere(static_cast<const T *>(m.values));
+  index_t at = 0;
+  for (index_t i = 0; i < n; ++i) {
+    bool found = false;
+    row_ptr[i] = at;
+    for (index_t p = m.rows_start[i] - m.base; p < m.rows_end[i] - m.base; ++p) {
+      const index_t column = m.col_indx[p] - m.base;
+      if (column == i) {
+        diagonal[i] = old[p];
+        found = true;
+      } else {
+        columns[at] = column;
+        values[at++] = old[p];
+      }
+    }
+    if (!found) return sparse_invalid_value;
+  }
+  row_ptr[n] = at;
+  return kernels::lu(0, n, nullptr, diagonal.get(), values.get(), row_ptr.get(), columns.get(), x, b);
+}
+
+// ---- successive over-relaxation ----
+
+static index_t diagonal_entries(const sparse_matrix_data &m, index_t i) {
+  const index_t *const begin = m.col_indx + (m.rows_start[i] - m.base);
+  return m.rows_end[i] <= m.rows_start[i] ? 0
+                                          : std::count(begin, begin + (m.rows_end[i] - m.rows_start[i]), i + m.base);
+}
+
+template <class T> static sparse_status relax(const sparse_handle &a, bool unit, T omega, T alpha, const T *b, T *x) {
+  using kernels = smooth_kernels<T>;
+  const sparse_matrix_data &m = *a.data;
+  const index_t n = m.rows;
+  const sparse_split_form *const split = unit ? split_form(a) : nullptr;
+  bool complete = true, once = true; // the diagonal is stored
+  for (index_t i = 0; i < n && !split; ++i) {
+    const index_t count = diagonal_entries(m, i);
+    complete &= count > 0;
+    once &= count == 1;
+  }
+  if (!unit && !complete) return sparse_invalid_value;
+
+  // The kernel for the split form uses b up. The other one takes a unit diagonal as often as it's stored: b makes up
+  // for that.
+  const bool changes_b = split || (unit && !once);
+  const work<T> own_b = changes_b ? obtain<T>(n) : nullptr;
+  if (changes_b && !own_b) return sparse_alloc_failed;
+  if (!equals(alpha, 1)) scale_all(n, alpha, x);
+  for (index_t i = 0; i < n && changes_b; ++i) {
+    const T old = anywhere(b)[i];
+    own_b[i] = split ? old : times_plus(number<T>(diagonal_entries(m, i) - 1), T(anywhere(x)[i]), old);
+  }
+  const T one = number<T>(1);
+  if (split)
+    return kernels::sor_split(n, m.cols, one, omega, split->row_ptr, split->col_indx,
+                              static_cast<const T *>(split->values), split->outer_count, split->offsets,
+                              static_cast<const T *>(split->outer_values), x, own_b.get());
+  return kernels::sor(n, nullptr, one, omega, unit, m.base, m.rows_start, m.rows_end, m.col_indx,
+                      static_cast<const T *>(m.values), x, changes_b ? own_b.get() : b);
+}
+
+static sparse_status check_relaxation(int32_t sor_type, const sparse_handle &a, const sparse_descr &descr) {
+  if (sor_type < sparse_sor_first || sor_type > sparse_sor_last || !valid_descr(descr)) return sparse_invalid_value;
+  // There may be more columns than rows, whatever the type.
+  if (const sparse_status status = check_matrix(sparse_as_is, a, {sparse_general, 0, 0})) return status;
+  const bool whole = descr.type == sparse_general ||
+                     ((descr.type == sparse_symmetric || descr.type == sparse_hermitian) && descr.fill == sparse_full);
+  if (a.format != sparse_csr || sor_type != sparse_sor_first || !whole) return sparse_not_supported;
+  return a.rows <= a.cols ? sparse_success : sparse_invalid_value;
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+
+sparse_status ZELK_CORE_OF_HANDLE(symgs)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
+                                         const void *alpha, const void *b, void *x) {
+  if (!matrix || !alpha || !b || !x) return sparse_not_initialized;
+  return smooth(operation, *matrix, descr, alpha, b, x, nullptr);
+}
+
+sparse_status ZELK_CORE_OF_HANDLE(symgs_mv)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
+                                            const void *alpha, const void *b, void *x, void *y) {
+  if (!matrix || !alpha || !b || !x || !y) return sparse_not_initialized;
+  return smooth(operation, *matrix, descr, alpha, b, x, y);
+}
+
+sparse_status ZELK_CORE_OF_HANDLE(lu_smoother)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
+                                               const void *b, void *x) {
+  if (!matrix || !b || !x) return sparse_not_initialized;
+  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
+  if (matrix->format != sparse_csr || operation != sparse_as_is || descr.type != sparse_general)
+    return sparse_not_supported;
+  if (matrix->rows != matrix->cols) return sparse_invalid_value;
+  if (matrix->rows == 0) return sparse_success;
+  return run_with_type(matrix->data_type, [&]<class T>(T) {
+    return smooth_lu<T>(*matrix, static_cast<const T *>(b), static_cast<T *>(x));
+  });
+}
+
+sparse_status ZELK_CORE_OF_HANDLE(sorv)(int32_t sor_type, sparse_handle *matrix, sparse_descr descr, const void *omega,
+                                        const void *alpha, const void *b, void *x) {
+  if (!matrix || !omega || !alpha || !b || !x) return sparse_not_initialized;
+  if (const sparse_status status = check_relaxation(sor_type, *matrix, descr)) return status;
+  if (matrix->rows == 0) return sparse_success;
+  const bool unit = descr.type != sparse_general && descr.diag == sparse_unit;
+  return run_with_type(matrix->data_type, [&]<class T>(T) {
+    return relax<T>(*matrix, unit, scalar<T>(omega), scalar<T>(alpha), static_cast<const T *>(b), static_cast<T *>(x));
+  });
+}
