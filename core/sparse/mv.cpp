@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/memory.h"
+#include "core/sparse/coordinates.h"
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
 #include "frame/work.h"
@@ -125,6 +126,7 @@ using namespace zelk::ZELK_WIDTH;
 sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_handle *matrix, sparse_descr descr,
                                   const void *x, const void *beta, void *y) {
   if (!matrix || !alpha || !beta || !x || !y) return sparse_not_initialized;
+  if (matrix->format == sparse_coo) return multiply_coordinates(operation, alpha, *matrix, descr, x, beta, y);
   if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
   return run_with_type(matrix->data_type, [&]<class T>(T) {

@@ -52,9 +52,10 @@ template <class T> struct add_scaled_real {
   T alpha;
   using S = element_register<T>;
   ZELK_INLINE S operator()(S y, S value, S x) const {
-    const S t = broadcast_element<S>(alpha) * (is_complex<T> ? real_parts(value) : value);
     using step = std::conditional_t<std::is_same_v<T, zelk_complex_double>, half_whole_step, plain_step>;
-    return step::template add<T, false>(y, t, x);
+    S real = value;
+    if constexpr (is_complex<T>) real = real_parts(value);
+    return step::template add<T, false>(y, broadcast_element<S>(alpha) * real, x);
   }
 };
 
@@ -108,7 +109,9 @@ template <class T> using entries_kernel = void (*)(entries_job<T>);
 // Null for numbers that no matrix has once the transposed ones are turned.
 template <class T, int number, bool has_alpha> constexpr entries_kernel<T> entries_kernel_for() {
   constexpr mv_case me = mv_case::numbered(number);
-  constexpr bool is_used = me.form == mv_form::mirror   ? me.side != mv_side::whole
+  constexpr bool is_conjugated = me.conj_own || me.conj_spread;
+  constexpr bool is_used = std::is_same_v<T, double> && is_conjugated ? false
+                           : me.form == mv_form::mirror   ? me.side != mv_side::whole
                            : me.form == mv_form::gather ? !me.conj_spread
                                                         : me.form == mv_form::diagonal && !me.unit && !me.conj_spread;
   if constexpr (is_used)
@@ -128,7 +131,7 @@ template <class T, bool has_alpha> static void add_all(mv_case me, entries_job<T
     me = {mv_form::gather, me.side == mv_side::whole ? me.side : other, me.unit, me.conj_spread};
     job.a = job.a.transposed();
   }
-  if (std::is_same_v<T, double> && me.form != mv_form::mirror) me.conj_own = false; // nothing is computed differently
+  if (std::is_same_v<T, double>) me.conj_own = me.conj_spread = false; // nothing is computed differently
   kernels[me.number()](job);
 }
 

@@ -39,7 +39,8 @@ template <class T> static void check_products(sparse_handle *handle, const dense
         }
         EXPECT_EQ(wrong, 0) << "operation " << operation << " type " << descr.type << " beta " << !is_zero(beta);
 
-        // The same together with the dot product.
+        // The same together with the dot product, which entries by coordinates don't have.
+        if (handle->format == sparse_coo) continue;
         guarded<T> again(old);
         T dot = alpha, sum{};
         for (index_t i = 0; i < std::min(a.rows, a.cols); ++i) sum = sum_of(sum, product_of(x.data()[i], got[i]));
@@ -114,7 +115,8 @@ TEST(sparse_mv, serves_a_matrix_all_its_life) {
     for (const auto &a : matrices<T>()) {
       for (const storage &how : {storage{.format = sparse_csr},
                                  {.format = sparse_csr, .base = 1, .three_array = false},
-                                 {.format = sparse_csc, .base = 1}}) {
+                                 {.format = sparse_csc, .base = 1},
+                                 {.format = sparse_coo, .base = 1}}) {
         for (int32_t memory_hint : {sparse_keep_arrays, sparse_copy_arrays}) {
           SCOPED_TRACE(testing::Message() << a.rows << " x " << a.cols << " format " << how.format << " base "
                                           << how.base << " memory hint " << memory_hint << " size " << sizeof(T));
@@ -185,7 +187,7 @@ TEST(sparse_mv, multiplies_matrices_without_entries) {
 
 TEST(sparse_mv, reports_what_is_missing) {
   const auto a = sparse_numbers<double>(30, 30, 5);
-  const stored_matrix<double> stored(a), wide(sparse_numbers<double>(4, 5, 8)), coo(a, {.format = sparse_coo});
+  const stored_matrix<double> stored(a), wide(sparse_numbers<double>(4, 5, 8));
   const double one = 1;
   const std::vector<double> x(30, 1), old(30, 7);
   std::vector<double> y = old;
@@ -198,7 +200,6 @@ TEST(sparse_mv, reports_what_is_missing) {
   EXPECT_EQ(run(stored.handle, 13, general), sparse_invalid_value);
   EXPECT_EQ(run(stored.handle, sparse_as_is, {27, 40, 50}), sparse_invalid_value);
   EXPECT_EQ(run(wide.handle, sparse_as_is, lower), sparse_invalid_value);
-  EXPECT_EQ(run(coo.handle, sparse_as_is, general), sparse_not_supported);
   const stored_matrix<double> blocks(a, {.format = sparse_bsr, .block_size = 2});
   blocks.handle->cols = std::numeric_limits<index_t>::max(); // more elements than indices count
   EXPECT_EQ(run(blocks.handle, sparse_as_is, general), sparse_not_supported);
