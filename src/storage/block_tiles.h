@@ -92,10 +92,13 @@ ZELK_INLINE void store_lanes(const dense_columns<T, order> &m, int64_t row, int6
   if constexpr (order == layout::column_major) {
     T each[lanes<N>];
     zelk::store_lanes(each, v);
-    for (int64_t i = 0; i < std::min<int64_t>(count, lanes<N>); ++i) store(p + i * m.ld, each[i]);
+#pragma GCC unroll 8
+    for (int i = 0; i < lanes<N>; ++i) {
+      if (i < count) store(p + i * m.ld, each[i]);
+    }
   } else if (count >= lanes<N>) {
     zelk::store_lanes(p, v);
-  } else if constexpr (lanes<N> > 1) {
+  } else if constexpr (lanes<N> != 1) {
     if constexpr (is_complex<T>)
       store_split_part(p, v, count);
     else
@@ -103,11 +106,40 @@ ZELK_INLINE void store_lanes(const dense_columns<T, order> &m, int64_t row, int6
   }
 }
 
+// rows_at_once whole rows, the way back.
+template <class N, class T> ZELK_INLINE void store_rows(const dense_columns<T, layout::column_major> &m, int64_t row,
+                                                        int64_t column, int64_t count, const N *from) {
+  using U = std::conditional_t<is_complex<T>, double, T>;
+  constexpr int n = rows_at_once<T>, width = 32 / sizeof(U);
+  T *const p = m.element(row, column);
+  const auto put = [&](int first, reg<U>(&all)[n]) __attribute__((always_inline)) {
+    transpose_in_halves(all);
+    unrolled<n>([&]<int i>() __attribute__((always_inline)) {
+      const int low = first + i, high = low + width / 2;
+      if (low < count) store(p + low * m.ld, low_half(all[i]));
+      if (high < count) store(p + high * m.ld, high_half(all[i]));
+    });
+  };
+  reg<U> low[n], high[n];
+  unrolled<n>([&]<int i>() __attribute__((always_inline)) {
+    if constexpr (is_complex<T>)
+      low[i] = reg<U>(alternate_low(from[i].re, from[i].im)), high[i] = reg<U>(alternate_high(from[i].re, from[i].im));
+    else
+      low[i] = from[i];
+  });
+  put(0, low);
+  if constexpr (is_complex<T>) put(width, high);
+}
+
 // A = `a` times B onto C. The columns that count are those of `c`.
 template <class T, layout order> struct block_product {
   block_matrix<T> a;
   dense_columns<const T, order> b;
   dense_columns<T, order> c;
+
+  // Rows that move between registers and dense columns together.
+  template <class N> static constexpr int together =
+      order == layout::column_major &&lanes<N> != 1 ? rows_at_once<T> : 1;
 
   // Block row i, rows `row` and up of its blocks, `count` columns from `column` on.
   template <tile_shape shape, class N, class Rules>
@@ -173,8 +205,19 @@ template <class T, layout order> struct block_product {
         }
       }
     }
-    each([&](int r, int q) __attribute__((always_inline)) {
-      store_lanes(c, first + r, column + q * lanes<N>, count - q * lanes<N>, rules.finish(sums[r][q], old(r, q), r));
+    each([&](int r, int q) __attribute__((always_inline)) { sums[r][q] = rules.finish(sums[r][q], old(r, q), r); });
+    unrolled<registers>([&]<int q>() __attribute__((always_inline)) {
+      const int64_t from = column + q * lanes<N>, left = count - q * lanes<N>;
+      unrolled<shape.rows>([&]<int r>() __attribute__((always_inline)) {
+        constexpr int some = together<N>;
+        if constexpr (some == 1 || r >= shape.rows / some * some) {
+          store_lanes(c, first + r, from, left, sums[r][q]);
+        } else if constexpr (r % some == 0) {
+          N lines[some];
+          for (int k = 0; k < some; ++k) lines[k] = sums[r + k][q];
+          store_rows(c, first + r, from, left, lines);
+        }
+      });
     });
   }
 
@@ -182,8 +225,7 @@ template <class T, layout order> struct block_product {
   // may know.
   template <int known, class N, int registers, bool partial, class Work>
   ZELK_INLINE void each_row_of_b(int64_t row, int64_t rows, int64_t column, int64_t count, const Work &work) const {
-    constexpr bool transposes = order == layout::column_major && lanes < N >> 1;
-    constexpr int n = transposes ? rows_at_once<T> : 1;
+    constexpr int n = together<N>;
     const auto take = [&](int64_t k) __attribute__((always_inline)) {
       N some[registers][n];
       unrolled<registers>([&]<int q>() __attribute__((always_inline)) {

@@ -30,11 +30,12 @@ template <class T, int vectors> struct factors {
 
 template <class A, int vectors> using row_sums = abreast<typename A::sum, vectors>;
 // Registers of rows that run side by side: as many as there are registers for their sums.
-template <class A, int vectors>
-inline constexpr int side = A::is_extra &&std::is_same_v<typename A::element, float> &&vectors == 1
-                                ? 5
-                                : std::max(1, 4 / vectors / (is_complex<typename A::element> ? 2 : 1));
-template <class A, int vectors> inline constexpr int64_t block_rows = side<A, vectors> *A::width;
+template <class A, int vectors> inline constexpr int side = [] {
+  if (is_complex<typename A::element>) return vectors == 1 ? 2 : 1;
+  if (A::is_extra && std::is_same_v<typename A::element, float> && vectors == 1) return 5; // few operations, long waits
+  return 4 / vectors;
+}();
+template <class A, int vectors> inline constexpr int64_t block_rows = int64_t{A::width} * side<A, vectors>;
 
 // ---- elements into lanes ----
 
@@ -82,7 +83,9 @@ template <int registers, class N, class T> void pack_block(const matrix_steps<T>
       const int64_t count = std::min(width, columns - j);
       const T *const first = a.from(i, j).a;
       N *const tile = to + j * registers;
-      if (i + width > rows || i + j < begin || end - (i + j) < width + count - 1) {
+      if (i >= rows) {
+        for (int64_t c = 0; c < count; ++c) tile[c * registers] = N{};
+      } else if (i + width > rows || i + j < begin || end - (i + j) < width + count - 1) {
         for (int64_t c = 0; c < count; ++c) {
           T column[width] = {};
           for (int64_t r = 0; r < width; ++r) {

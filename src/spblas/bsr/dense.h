@@ -71,22 +71,21 @@ template <class T> static void add_scaled(T factor, int64_t count, const T *x, T
 template <class T, class N, term how, bool conjugates> struct term_rules {
   N alpha;
   template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
-  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
-    sum = add_term(how, sum, coefficient(alpha, a(0), conjugates, how == term::half_fused), x(0));
+  ZELK_INLINE void add(N &sum, N a, N x, int) const {
+    sum = add_term(how, sum, coefficient(alpha, a, conjugates, how == term::half_fused), x);
   }
   template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
 };
 
-// Whole block row i, all columns. rules(N{}) gives the rules for numbers N, which take `run` columns of a block at
-// once.
-template <int run, class T, layout order, class Rules>
+// Whole block row i, all columns. rules(N{}) gives the rules for numbers N.
+template <taking products = taking::singly, class T, layout order, class Rules>
 static void add_block_row(const block_product<T, order> &p, int64_t i, const Rules &rules) {
   const auto add = [&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
     each_rows(p.a.size, [&]<int rows>(int64_t row) {
-      p.template multiply_tile<tile_shape{rows, registers, run, partial}, N>(i, row, column, count, rules(N{}));
+      p.template multiply_tile<tile_shape{rows, registers, partial, products}, N>(i, row, column, count, rules(N{}));
     });
   };
-  p.each_columns(add, false);
+  p.template each_columns<2 / parts<T>>(add);
 }
 template <term how, bool conjugates, class T> ZELK_INLINE auto rules_of_terms(T alpha) {
   return [=]<class N>(N) { return term_rules<T, N, how, conjugates>{spread<N>(alpha)}; };
@@ -100,10 +99,9 @@ single_block(const block_product<T, order> &p, const T *block, bool transposes, 
           {p.b.element(from, 0), p.b.ld},
           {p.c.element(to, 0), p.c.ld, p.c.first, p.c.last}};
 }
-template <term how, bool conjugates, class T, layout order> __attribute__((noinline)) static void
-add_block(const block_product<T, order> &p, T alpha, const T *block, bool transposes, int64_t from, int64_t to) {
-  add_block_row<1>(single_block(p, block, transposes, from, to), 0, rules_of_terms<how, conjugates>(alpha));
-}
+// dense.cpp has those in use: row-major matrices fuse their terms, column-major ones half of them.
+template <term how, bool conjugates, class T, layout order>
+void add_block(const block_product<T, order> &p, T alpha, const T *block, bool transposes, int64_t from, int64_t to);
 
 // Row `to` of C takes `factor` times row `from` of B.
 template <class T, layout order>

@@ -79,6 +79,32 @@ static void add_to_column(T alpha, int64_t size, const T *block, const T *x, T *
   by_dots ? lines.dots(block, x, y) : lines.updates(block, x, y);
 }
 
+// ---- several columns, column-major ----
+
+// The plain product, which knows no sums: each column is rounded as one alone. Whole fours of rows scale B if they are
+// real.
+template <class T, class N, bool in_fours> struct column_rules {
+  N alpha;
+  template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
+  ZELK_INLINE void add(N &sum, N a, N x, int) const {
+    if constexpr (in_fours && !is_complex<T>)
+      sum = fma(a, alpha * x, sum);
+    else
+      sum = add_term(in_fours ? term::fused : term::half_fused, sum, coefficient(alpha, a, false, !in_fours), x);
+  }
+  template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
+};
+
+template <class T> static void add_to_columns(const product_of_base<T, 1> &p, T alpha, int64_t i) {
+  const auto add = [&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
+    each_rows(p.a.size, [&]<int rows>(int64_t row) {
+      const column_rules<T, N, rows == 4> rules{spread<N>(alpha)};
+      p.template multiply_tile<tile_shape{rows, registers, partial}, N>(i, row, column, count, rules);
+    });
+  };
+  p.template each_columns<2 / parts<T>>(add);
+}
+
 template <int base, general_operation how, class T> static void multiply(const dense_arguments<T> &in) {
   constexpr bool is_plain = how == general_operation::plain;
   const int64_t columns = *in.n;
@@ -88,6 +114,12 @@ template <int base, general_operation how, class T> static void multiply(const d
   const int64_t size = p.a.size;
   for (int64_t i = 0; i < *in.m; ++i) {
     if (p.a.begin(i) >= p.a.end(i)) continue;
+    if constexpr (base == 1 && is_plain) {
+      if (columns > 1 && size > 3) {
+        add_to_columns(p, alpha, i);
+        continue;
+      }
+    }
     if (base == 1 || columns == 1) {
       for (int64_t c = 0; c < columns; ++c) {
         for_blocks(p.a, i, [&](const T *block, int64_t j) {
@@ -96,7 +128,7 @@ template <int base, general_operation how, class T> static void multiply(const d
         });
       }
     } else if constexpr (base == 0 && is_plain) {
-      add_block_row<1>(p, i, rules_of_terms<term::fused, false>(alpha));
+      add_block_row(p, i, rules_of_terms<term::fused, false>(alpha));
     } else if constexpr (base == 0) {
       for_blocks(p.a, i, [&](const T *block, int64_t j) {
         add_block<term::fused, is_complex<T> && how == general_operation::conjugate_transposed>(p, alpha, block, true,

@@ -9,6 +9,7 @@
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/lanes.h"
+#include "simd/transpose.h"
 #include "simd/width.h"
 
 namespace zelk {
@@ -56,14 +57,12 @@ template <class T, bool conjugates = false> struct scaled_lines {
 
   // y[i] := y[i] + line i · x
   void dots(const T *block, const T *x, T *y) const {
-    for (int64_t i = 0; i < in_eights(); ++i) {
-      const T *const line = block + i * size;
-      E sum = load<E>(y + i);
-      if (std::is_same_v<T, float> && has_short_ends)
-        sum = sum_row<by_8>(0, size, products(line, x), sum);
-      else
-        sum = sum_row<order_of_eight<T>>(0, size, products(line, x), sum);
-      if constexpr (is_complex<T>) {
+    if constexpr (!is_complex<T>) {
+      for (int64_t i = 0; i < in_eights(); i += full_lanes<T>) dots_abreast(block + i * size, x, y + i);
+    } else {
+      for (int64_t i = 0; i < in_eights(); ++i) {
+        const T *const line = block + i * size;
+        E sum = sum_row<order_of_eight<T>>(0, size, products(line, x), load<E>(y + i));
         constexpr int64_t step = order_of_eight<T>.stages[0].entries;
         const bool usual = has_usual_ends || (!conjugates && i % 4 == 3);
         for (int64_t k = size / step * step; k < size; ++k) {
@@ -72,8 +71,8 @@ template <class T, bool conjugates = false> struct scaled_lines {
                             : times<T>(conjugates ? conjugate<T>(a) : a, broadcast_element<E>(alpha));
           sum = add_half_fused<T>(sum, load<E>(x + k), t);
         }
+        store(y + i, sum);
       }
-      store(y + i, sum);
     }
     for (int64_t i = in_eights(); i < size; ++i) dot(block + i * size, size, x, y + i);
   }
@@ -164,6 +163,43 @@ template <class T, bool conjugates = false> struct scaled_lines {
   }
 
 private:
+  // As many lines of real numbers as a register has lanes. The sums of each lie in a register of their own until they
+  // meet side by side: the order is order_of_eight, or with short ends by_8.
+  void dots_abreast(const T *lines, const T *x, T *y) const {
+    using V = reg<T>;
+    constexpr int w = lanes<V>;
+    const V by = broadcast<V>(alpha);
+    V sums[w] = {};
+    int64_t k = 0;
+    for (; k + w <= size; k += w) {
+      const V other = load<V>(x + k);
+#pragma GCC unroll 8
+      for (int l = 0; l < w; ++l) sums[l] = fma(other, by * load<V>(lines + l * size + k), sums[l]);
+    }
+    if (is_single<T> && !has_short_ends && k < size) {
+      const auto exists = reg<int32_t, 8>(lane_mask<float>(size - k));
+      const V other = load_part<V>(x + k, size - k);
+#pragma GCC unroll 8
+      for (int l = 0; l < w; ++l) {
+        const V sum = fma(other, by * load_part<V>(lines + l * size + k, size - k), sums[l]);
+        if constexpr (is_single<T>) sums[l] = exists ? sum : sums[l];
+      }
+      k = size;
+    }
+    transpose(sums);
+#pragma GCC unroll 4
+    for (int half = w / 2; half > 0; half /= 2) {
+#pragma GCC unroll 4
+      for (int j = 0; j < half; ++j) sums[j] = sums[j] + sums[j + half];
+    }
+    V sum = load<V>(y) + sums[0];
+    for (; k < size; ++k) {
+      const at_steps<T> column{lines + k, size};
+      sum = fma(broadcast<V>(load<T>(x + k)), by * column.template take<V>(0), sum);
+    }
+    store(y, sum);
+  }
+
   // Whole registers, halves, then single elements.
   template <class Work> static ZELK_INLINE void in_steps(int64_t begin, int64_t end, const Work &work) {
     in_lanes<T, 16 / sizeof(real_of<T>)>(begin, end, work);

@@ -66,7 +66,7 @@ template <int base, class T> static void add_block_and_image(const product_of_ba
       add_block<usual, false>(p, alpha, block, false, other, own);
     if (how.conjugates_image) return add_block<usual, true>(p, alpha, block, true, own, other);
   } else if constexpr (base == 0 && !wide_index) {
-    add_block_row<0>(single_block(p, block, false, other, own), 0, [=]<class N>(N) {
+    add_block_row<taking::at_once>(single_block(p, block, false, other, own), 0, [=]<class N>(N) {
       return eight_terms_rules<N>{spread<N>(alpha), size};
     });
   } else {

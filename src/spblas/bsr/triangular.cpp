@@ -45,11 +45,11 @@ static void multiply(const dense_arguments<T> &in, int64_t columns, triangle_of_
   for (int64_t i = 0; i < *in.m; ++i) {
     for_triangle(p.a, how.is_lower, i, [&](const T *block, int64_t j) {
       const int64_t from = (how.transposes ? i : j) * size, to = (how.transposes ? j : i) * size;
-      if (i == j)
-        add_diagonal_block<base, T>(p, alpha, how, block, i, lines);
-      else if (columns > 1)
-        add_block<term::fused, false>(p, alpha, block, how.transposes, from, to);
-      else if (how.transposes == (base == 1))
+      if (i == j) return add_diagonal_block<base, T>(p, alpha, how, block, i, lines);
+      if constexpr (base == 0) {
+        if (columns > 1) return add_block<term::fused, false>(p, alpha, block, how.transposes, from, to);
+      }
+      if (how.transposes == (base == 1))
         lines.dots(block, p.b.at + from, p.c.at + to);
       else
         lines.updates(block, p.b.at + from, p.c.at + to);

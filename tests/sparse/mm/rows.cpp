@@ -182,7 +182,7 @@ TEST(sparse_mm, measures_rows_in_double_precision) {
   starts[0] = 0;
   std::vector<index_t> ends = starts;
   ends[0] = 4;
-  // 1 - 2^-24 - 1 + 2^-24: what is left tells in which order they were added.
+  // What is left of them tells in which order they were added.
   const std::vector<float> values = {1, 0x1p-25f, -1, 0x1p-25f}, ones(4 * 3, 1);
   std::vector<float> c(size_t(rows) * 3);
   mm_kernels<float>::by_columns(0, rows, 3, 1, values.data(), indices.data(), starts.data(), ends.data(), ones.data(),

@@ -282,6 +282,70 @@ template <class T, class Kernel> void check_general_bits(int base, Kernel kernel
   }
 }
 
+// Several columns, one block beside the diagonal: each element of C takes term after term. General kernels with base 1
+// round each column like a single one.
+template <class T, class Kernel> void check_columns_bits(char kind, int base, Kernel kernel) {
+  const bool has_one_column = base && (kind == 'k' || kind == 't');
+  for (int64_t size : {1, 2, 3, 5, 8, 13, 18}) {
+    for (index_t operation : {0, 1, 2}) {
+      if (has_one_column) continue;
+      SCOPED_TRACE(testing::Message() << size << " operation " << operation);
+      const int64_t n = 11, order = 2 * size, ld = base ? order : n;
+      const index_t m = 2, count = n, one = 1, lb = size, stride = ld, none = 0, begins[] = {0, 0}, ends[] = {0, 1},
+                    column = base;
+      const T alpha = number<T>(0.7, 0.3);
+      const std::vector<T> values = rough_numbers<T>(size * size, 1), b = rough_numbers<T>(order * n, 2);
+      std::vector<T> c = rough_numbers<T>(order * n, 3), want = c;
+      // The block lies below the diagonal; the triangle of a skew-symmetric matrix is its only selector.
+      const selectors s{kind == 'k' ? 1 : operation, 1, 1};
+      kernel(s, &m, &count, &lb, &alpha, values.data(), &column, begins, ends, b.data(), &stride, c.data(), &stride,
+             &none);
+      if (kind == 'g' && base) {
+        for (int64_t v = 0; v < n; ++v)
+          kernel(s, &m, &one, &lb, &alpha, values.data(), &column, begins, ends, b.data() + v * ld, &stride,
+                 want.data() + v * ld, &stride, &none);
+        EXPECT_TRUE(same_bits(c, want));
+        continue;
+      }
+      const auto at = [&](int64_t i, int64_t v) { return base ? v * ld + i : i * ld + v; };
+      const auto entry = [&](int64_t r, int64_t k) { return values[base ? k * size + r : r * size + k]; };
+      const bool meets = !wide_index && !base && !is_complex<T> && (kind == 's' || kind == 'k');
+      const auto add = [&](bool is_image, bool conjugates, bool takes) {
+        for (int64_t v = 0; v < n; ++v) {
+          for (int64_t i = 0; i < size; ++i) {
+            T &to = want[at(is_image ? i : size + i, v)];
+            const auto t = [&](int64_t k) {
+              return times_alpha(alpha, is_image ? entry(k, i) : entry(i, k), conjugates,
+                                 base ? rounded::all : rounded::one);
+            };
+            const auto x = [&](int64_t k) { return b[at(is_image ? size + k : k, v)]; };
+            int64_t k = 0;
+            if constexpr (!is_complex<T>) {
+              for (; meets && !is_image && k + 8 <= size; k += 8) {
+                const auto pair = [&](int64_t j) {
+                  const T last = t(k + j + 4) * x(k + j + 4);
+                  return std::is_same_v<T, float> ? t(k + j) * x(k + j) + last : std::fma(t(k + j), x(k + j), last);
+                };
+                to += (pair(0) + pair(2)) + (pair(1) + pair(3));
+              }
+            }
+            for (; k < size; ++k)
+              to = takes  ? take_away(to, t(k), x(k), false)
+                   : base ? add_paired(to, t(k), x(k))
+                          : add_fused(to, t(k), x(k));
+          }
+        }
+      };
+      const bool is_hermitian = kind == 'h', is_mirrored = is_hermitian || kind == 's' || kind == 'k';
+      if (is_mirrored || operation == 1)
+        add(false, is_hermitian ? operation != 0 : kind == 's' && operation == 2, false);
+      if (is_mirrored || operation != 1)
+        add(true, is_hermitian ? operation != 1 : kind != 't' && kind != 'k' && operation == 2, kind == 'k');
+      EXPECT_TRUE(same_bits(c, want));
+    }
+  }
+}
+
 #define CHECK_LONG(T, name, base, kind)                                                                                \
   {                                                                                                                    \
     SCOPED_TRACE(#name);                                                                                               \
@@ -314,12 +378,22 @@ TEST(bsr_dense, values){ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC) ZELK_BSR_MM_HERMI
 #define CHECK_TRIANGULAR_BITS(T, name, base) CHECK_BITS(T, name, check_triangular_bits, base, long_kernel<T>)
 #define CHECK_GENERAL_BITS(T, name, base) CHECK_BITS(T, name, check_general_bits, base, short_kernel<T>)
 
-TEST(bsr_dense, bits_of_one_column) {
-  ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_BITS)
-  ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_BITS)
-  ZELK_BSR_MM_SKEW(CHECK_SKEW_BITS)
-  ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_BITS)
-  ZELK_BSR_MM_GENERAL(CHECK_GENERAL_BITS)
+#define CHECK_SYMMETRIC_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 's', base, long_kernel<T>)
+#define CHECK_HERMITIAN_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 'h', base, long_kernel<T>)
+#define CHECK_SKEW_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 'k', base, short_kernel<T>)
+#define CHECK_TRIANGULAR_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 't', base, long_kernel<T>)
+#define CHECK_GENERAL_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 'g', base, short_kernel<T>)
+TEST(bsr_dense, bits_of_one_column){ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_BITS)
+                                        ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_BITS) ZELK_BSR_MM_SKEW(CHECK_SKEW_BITS)
+                                            ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_BITS)
+                                                ZELK_BSR_MM_GENERAL(CHECK_GENERAL_BITS)}
+
+TEST(bsr_dense, bits_of_several_columns) {
+  ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_COLUMNS)
+  ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_COLUMNS)
+  ZELK_BSR_MM_SKEW(CHECK_SKEW_COLUMNS)
+  ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_COLUMNS)
+  ZELK_BSR_MM_GENERAL(CHECK_GENERAL_COLUMNS)
 }
 
 } // namespace zelk::ZELK_WIDTH::test
