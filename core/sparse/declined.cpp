@@ -10,5 +10,3 @@ using namespace zelk::ZELK_WIDTH;
     return sparse_success;                                                                                             \
   }
 NO_OPTIMIZER(csr_symgs)
-NO_OPTIMIZER(bsr_mv)
-NO_OPTIMIZER(bsr_lu_smoother)

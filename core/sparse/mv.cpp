@@ -7,6 +7,7 @@
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
 #include "simd/element.h"
+#include "sparse/blocks/kernels.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
 
@@ -27,13 +28,65 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
                                                             : mv_source{*a.data, by_columns};
 }
 
-template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
+// What the kernels for optimized block matrices take: rows that lie back to back, of the matrix or its transposed form.
+struct block_source {
+  const sparse_matrix_data *m = nullptr; // none
+  const void *values = nullptr;
+  sparse_descr descr = {};
+};
+
+static block_source choose_blocks(sparse_handle &a, int32_t operation, sparse_descr descr) {
+  if (a.format != sparse_bsr || !known_mv_type(descr.type)) return {};
+  const bool complex = is_complex_type(a.data_type);
+  const auto suits = [&](const sparse_matrix_data &m, int32_t operation) {
+    const mv_case me = find_mv_case(false, operation, descr);
+    // The stored diagonal always counts there.
+    return m.opt && m.opt->range_start && m.three_array && me.form == mv_form::gather && !me.unit && !me.conj_own;
+  };
+  const bool stored_whole = descr.type == sparse_symmetric || descr.type == sparse_hermitian;
+  if (suits(*a.data, stored_whole && !complex ? sparse_as_is : operation)) return {a.data, a.data->values, descr};
+  if (stored_whole || operation == sparse_as_is || !a.has_prepared_data_t || !suits(*a.data_t, sparse_as_is)) return {};
+  descr.fill = descr.fill == sparse_lower ? sparse_upper : sparse_lower;
+  if (!complex || operation == sparse_transposed) return {a.data_t, a.data_t->values, descr};
+  const handle_lock lock(a); // a product of matrices may be adding them
+  return {a.data_t, a.data_t->conj_values, descr};
+}
+
+template <class T> static void multiply_blocks(const block_source &source, int threads, T alpha, const T *x, T beta,
+                                               T *y) {
+  using kernels = block_kernels<T>;
+  const sparse_matrix_data &m = *source.m;
+  const T *const values = static_cast<const T *>(source.values);
+  const bool by_columns = m.block_col_major;
+  const int32_t type = source.descr.type;
+  const bool is_triangle = type == sparse_triangular || type == sparse_block_triangular;
+  if (threads == 1 && !is_triangle) {
+    kernels::whole(m.rows, m.cols, m.block_size, m.rows_start, m.col_indx, values, alpha, x, beta, y, m.base, by_columns);
+    return;
+  }
+  on_parts(threads, [&](int thread) {
+    const auto [begin, end] = line_share(sparse_bsr, m, thread, threads);
+    if (is_triangle)
+      (type == sparse_triangular ? kernels::triangle(by_columns) : kernels::block_triangle(by_columns))(
+          begin, end, m.block_size, m.base, beta, alpha, y, x, values, m.rows_start, m.col_indx, source.descr);
+    else
+      kernels::general(by_columns)(begin, end, m.block_size, m.base, beta, alpha, y, x, values, m.rows_start,
+                                   m.col_indx);
+  });
+}
+
+template <class T> static sparse_status multiply(int32_t operation, T alpha, sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
   const int threads = threads_for(a, *a.data);
   const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
+    return sparse_success;
+  }
+
+  if (const block_source blocks = choose_blocks(a, operation, descr); blocks.values) {
+    multiply_blocks(blocks, threads, alpha, x, beta, y);
     return sparse_success;
   }
 

@@ -1,6 +1,7 @@
 // Smoothers with a handle's matrix: on what was prepared for them, or on the matrix as it is stored.
 #include <algorithm>
 
+#include "core/sparse/block_smoother.h"
 #include "core/sparse/drivers.h"
 #include "core/sparse/smoother_data.h"
 #include "frame/work.h"
@@ -145,13 +146,14 @@ sparse_status ZELK_CORE_OF_HANDLE(symgs_mv)(int32_t operation, sparse_handle *ma
 sparse_status ZELK_CORE_OF_HANDLE(lu_smoother)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
                                                const void *b, void *x) {
   if (!matrix || !b || !x) return sparse_not_initialized;
-  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
-  if (matrix->format != sparse_csr || operation != sparse_as_is || descr.type != sparse_general)
+  if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
+  if (matrix->format == sparse_csc || operation != sparse_as_is || descr.type != sparse_general)
     return sparse_not_supported;
   if (matrix->rows != matrix->cols) return sparse_invalid_value;
   if (matrix->rows == 0) return sparse_success;
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return smooth_lu<T>(*matrix, static_cast<const T *>(b), static_cast<T *>(x));
+    const auto smooth = matrix->format == sparse_bsr ? smooth_blocks<T> : smooth_lu<T>;
+    return smooth(*matrix, static_cast<const T *>(b), static_cast<T *>(x));
   });
 }
 

@@ -93,11 +93,12 @@ template <class T> static T general_sum(const stored_matrix<T> &a, int64_t row, 
   }
   constexpr int w = 32 / sizeof(T);
   const bool apart = n <= 8;
-  std::vector<T> lanes(apart ? (n + w - 1) / w * w : w);
+  const int64_t whole = (n + w - 1) / w * w; // missing columns are zeros, which turn a lane's -0
+  std::vector<T> lanes(apart ? whole : w);
   for (int64_t p = begin; p < end; ++p) {
-    for (int64_t c = 0; c < n; ++c) {
+    for (int64_t c = 0; c < whole; ++c) {
       T &lane = lanes[apart ? c : c % w];
-      const T b = block_element(a, p, r, c), element = x[a.indices[p] * n + c];
+      const T b = c < n ? block_element(a, p, r, c) : T{}, element = c < n ? x[a.indices[p] * n + c] : T{};
       if constexpr (is_complex<T>)
         lane = sum_of(lane, half_fused_product(b, element));
       else
