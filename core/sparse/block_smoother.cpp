@@ -54,11 +54,11 @@ static void invert(const T *block, int64_t size, bool column_major, const factor
                           &size, &info);
 }
 
-template <class T>
-static void invert_diagonal(const sparse_matrix_data &m, const factor_room<T> &room, T *inverses) {
+template <class T> static void invert_diagonal(const sparse_matrix_data &m, const factor_room<T> &room, T *inverses) {
   const int64_t size = m.block_size, n = size * size;
   for (int64_t i = 0; i < m.rows; ++i)
-    invert(static_cast<const T *>(m.values) + diagonal_entry(m, i) * n, size, m.block_col_major, room, inverses + i * n);
+    invert(static_cast<const T *>(m.values) + diagonal_entry(m, i) * n, size, m.block_col_major, room,
+           inverses + i * n);
 }
 
 // ---- what the optimizer keeps ----
@@ -72,8 +72,7 @@ template <class P> static P *buffer(const sparse_kernel_data &data, block_buffer
 
 template <class T> static void copy_block(const T *from, int64_t size, bool column_major, T *to) {
   for (int64_t r = 0; r < size; ++r) {
-    for (int64_t c = 0; c < size; ++c)
-      to[r * size + c] = anywhere(from)[column_major ? c * size + r : r * size + c];
+    for (int64_t c = 0; c < size; ++c) to[r * size + c] = anywhere(from)[column_major ? c * size + r : r * size + c];
   }
 }
 
@@ -111,9 +110,8 @@ template <class T> static bool add_record(const sparse_matrix_data &m, bool with
   sparse_kernel_data *&data = m.opt->kernel;
   data = allocate_record<sparse_kernel_data>();
   if (!data) return false;
-  const int64_t indices = sizeof(index_t),
-                bytes[] = {lower * n, lower * indices, m.rows * indices, upper * n, upper * indices, m.rows * indices,
-                           m.rows * n};
+  const int64_t indices = sizeof(index_t), bytes[] = {lower * n,       lower * indices,  m.rows * indices, upper * n,
+                                                      upper * indices, m.rows * indices, m.rows * n};
   bool complete = true;
   for (int k = with_lists ? 0 : inverses; k <= inverses && complete; ++k)
     complete = (data->buffers[k] = allocate(std::max<int64_t>(1, bytes[k])));
@@ -198,8 +196,8 @@ template <class T> sparse_status smooth_blocks(const sparse_handle &a, const T *
   }
   if (const sparse_status status = find_residual(source, n, b, x, r.get())) return status;
   const sparse_matrix_data &m = *source.data;
-  const T *const inverse = prepared ? buffer<T>(*prepared, inverses) : own.get(),
-                 *const values = static_cast<const T *>(m.values);
+  const T *const inverse = prepared ? buffer<T>(*prepared, inverses) : own.get(), *const values =
+                                                                                      static_cast<const T *>(m.values);
   kernels::lower(0, rows, inverse, size, 0, values, m.rows_start, m.col_indx, r.get(), d.get());
   return kernels::upper(0, rows, rows, inverse, size, 0, values, m.rows_start, m.col_indx, d.get(), x);
 }

@@ -43,18 +43,18 @@ ZELK_SPARSE_EACH(void, bsr0nblt_n_mv_ker, ZELK_SPARSE_MV_SELECTED_BLOCKS)
 ZELK_SPARSE_EACH(void, bsr1nblt_n_mv_ker, ZELK_SPARSE_MV_SELECTED_BLOCKS)
 
 /* y := y + (b - D·x), where D has the row-major diagonal blocks diag_blocks. Returns 0. */
-#define ZELK_SPARSE_BLOCK_RESIDUAL(I, H, T)                                                                            \
-  (I start, I end, I size, const T *diag_blocks, const T *x, const T *b, T *y)
+#define ZELK_SPARSE_BLOCK_RESIDUAL(I, H, T) (I start, I end, I size, const T *diag_blocks, const T *x, const T *b, T *y)
 ZELK_SPARSE_EACH(sparse_status, block_diag_mv_ker, ZELK_SPARSE_BLOCK_RESIDUAL)
 
 /* ---- sweeps ----
  *
- * Of a matrix L + D + U with row-major blocks. `inverses` has the inverse of every row's diagonal block, row-major, too.
- * With r = b - A·v and y = v, a lower and an upper sweep over all rows make the y that a step of symmetric Gauss-Seidel,
- * taken by blocks, makes of v.
+ * Of a matrix L + D + U with row-major blocks. `inverses` has the inverse of every row's diagonal block, row-major,
+ * too. With r = b - A·v and y = v, a lower and an upper sweep over all rows make the y that a step of symmetric
+ * Gauss-Seidel, taken by blocks, makes of v.
  *
  *   lower, from the first row on:  r := r - L·x, then x := D⁻¹·r
- *   upper, from the last row on:   x := x - D⁻¹·U·x, then y := y + x. Rows without blocks in U don't read their inverse.
+ *   upper, from the last row on:   x := x - D⁻¹·U·x, then y := y + x. Rows without blocks in U don't read their
+ * inverse.
  *
  * A range reads x outside itself as it is. */
 

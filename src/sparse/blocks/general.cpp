@@ -22,8 +22,7 @@ template <class T, class V> ZELK_INLINE V load_first(const T *p, int64_t count) 
 }
 
 // y := alpha·sum + beta·y for them. `apart` rounds both products.
-template <bool apart, class T, class V>
-ZELK_INLINE void finish(const general_job<T> &job, V sum, T *y, int64_t count) {
+template <bool apart, class T, class V> ZELK_INLINE void finish(const general_job<T> &job, V sum, T *y, int64_t count) {
   const V alpha = broadcast_element<V>(job.alpha);
   if (job.overwrites) {
     sum = times<T>(alpha, sum);
@@ -39,7 +38,7 @@ ZELK_INLINE void finish(const general_job<T> &job, V sum, T *y, int64_t count) {
 
 // The fifth of five doubles is rounded in its own way, with 64-bit indices.
 template <class T, int size, int row> inline constexpr bool is_apart =
-    wide_index && std::is_same_v<T, double> && size == 5 && row == 4;
+    wide_index &&std::is_same_v<T, double> &&size == 5 && row == 4;
 
 // ---- row-major blocks ----
 

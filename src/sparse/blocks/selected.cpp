@@ -100,9 +100,9 @@ template <class T> struct scaling_step {
 
 // Adds to `rows` elements of y what `columns` elements of x give, one column after the other, whatever the layout. The
 // first element lies at `at`, lines are `size` elements apart.
-template <class Step, class T>
-static ZELK_INLINE void add_rectangle(const T *at, int64_t size, bool column_major, int64_t rows, int64_t columns, const T *x,
-                                      T *y, const Step &step) {
+template <class Step, class T> static ZELK_INLINE void add_rectangle(const T *at, int64_t size, bool column_major,
+                                                                     int64_t rows, int64_t columns, const T *x, T *y,
+                                                                     const Step &step) {
   if (column_major) {
     plain_lines::each_width<T>(0, rows, [=]<class V>(V, int64_t i) {
       V sum = load<V>(y + i);
@@ -193,8 +193,7 @@ template <class T> static void add_triangle(const selected_job<T> &job, const T 
         sum = step.template add<T, false>(sum, load<E>(at(r, c)), load<E>(x + c));
       store(y + r, sum);
     }
-    if (!lower && end < size)
-      add_rectangle(at(i, end), size, column_major, end - i, size - end, x + end, y + i, step);
+    if (!lower && end < size) add_rectangle(at(i, end), size, column_major, end - i, size - end, x + end, y + i, step);
   }
 }
 
@@ -214,8 +213,7 @@ template <class T> static void multiply_large(const selected_job<T> &job, int64_
   }
 }
 
-template <bool column_major, class T>
-static void multiply(const selected_job<T> &job, int64_t begin, int64_t end) {
+template <bool column_major, class T> static void multiply(const selected_job<T> &job, int64_t begin, int64_t end) {
   if (job.a.size == 2) return multiply_small<2, column_major>(job, begin, end);
   if (job.a.size == 3) return multiply_small<3, column_major>(job, begin, end);
   multiply_large(job, begin, end);

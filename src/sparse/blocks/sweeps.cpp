@@ -16,9 +16,8 @@ template <bool subtracts, class T> static void add_product(const T *block, int64
 }
 
 // each_block(i, work) calls work(block, column) for the blocks of row i that count.
-template <bool solves, class T, class EachBlock> static void sweep_down(int64_t begin, int64_t end, const T *inverses,
-                                                                        int64_t size, EachBlock &&each_block, T *r,
-                                                                        T *x) {
+template <bool solves, class T, class EachBlock> static void
+sweep_down(int64_t begin, int64_t end, const T *inverses, int64_t size, EachBlock &&each_block, T *r, T *x) {
   for (int64_t i = begin; i < end; ++i) {
     T *const own = r + i * size;
     each_block(i, [=](const T *block, int64_t column) { add_product<true>(block, size, x + column * size, own); });
@@ -55,8 +54,8 @@ template <class T, class Counts> static auto found_blocks(const block_matrix<T> 
 }
 
 // Blocks from lists, which the sweep walks along.
-template <class T> static auto listed_blocks(const T *values, const index_t *counts, const index_t *columns,
-                                             index_t base, int64_t size) {
+template <class T>
+static auto listed_blocks(const T *values, const index_t *counts, const index_t *columns, index_t base, int64_t size) {
   return [=, p = int64_t(0)](int64_t i, const auto &work) mutable {
     for (int64_t end = p + std::max<int64_t>(0, anywhere(counts)[i]); p < end; ++p)
       work(values + p * size * size, int64_t(anywhere(columns)[p]) - base);
@@ -69,7 +68,8 @@ using namespace zelk::ZELK_WIDTH;
 
 #define KERNELS(letter, T)                                                                                             \
   sparse_status ZELK_SPARSE(letter##_bsr_ng_lu_smoother_lower_solve_def) ZELK_SPARSE_LU_LOWER(index_t, , T) {          \
-    const auto a = stored_blocks(values, col_indx, rows_start, rows_start + 1, zelk::anywhere(rows_start)[0], size, false);              \
+    const auto a =                                                                                                     \
+        stored_blocks(values, col_indx, rows_start, rows_start + 1, zelk::anywhere(rows_start)[0], size, false);       \
     const auto is_lower = [](int64_t row, int64_t column) { return column < row; };                                    \
     sweep_down<true, T>(start, end, inverses, size, found_blocks(a, is_lower), r, x);                                  \
     return sparse_success;                                                                                             \
@@ -79,7 +79,8 @@ using namespace zelk::ZELK_WIDTH;
     const auto sums = zelk::obtain<T>(size);                                                                           \
     if (!sums) return sparse_alloc_failed;                                                                             \
     std::memset(static_cast<void *>(sums.get()), 0, size * sizeof(T));                                                 \
-    const auto a = stored_blocks(values, col_indx, rows_start, rows_start + 1, zelk::anywhere(rows_start)[0], size, false);              \
+    const auto a =                                                                                                     \
+        stored_blocks(values, col_indx, rows_start, rows_start + 1, zelk::anywhere(rows_start)[0], size, false);       \
     const auto is_upper = [=](int64_t row, int64_t column) { return column > row && column < columns; };               \
     sweep_up<T>(start, end, inverses, size, found_blocks(a, is_upper), x, y, sums.get());                              \
     return sparse_success;                                                                                             \

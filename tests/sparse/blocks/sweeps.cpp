@@ -1,55 +1,8 @@
 // The sweeps of block smoothers against plain Gauss-Seidel steps by blocks, and the residual of diagonal blocks.
-#include "rounding/products.h"
 #include "sparse/blocks/kernels.h"
-#include "tests/sparse/matrices.h"
+#include "tests/sparse/blocks/system.h"
 
 namespace zelk::test::ZELK_WIDTH {
-
-constexpr index_t rows = 7;
-
-// Everything is a whole number: diagonal blocks are I + N with N² = 0, so that their inverses are I - N.
-template <class T> struct block_system {
-  index_t size;
-  dense_matrix<T> a;
-  std::vector<T> inverses;
-
-  explicit block_system(index_t size) : size(size), a(rows * size, rows * size), inverses(rows * size * size) {
-    random_source random(size);
-    const auto one = [&] { return number<T>(random.below(2) * 2 - 1, random.below(2)); };
-    for (index_t i = 0; i < rows; ++i) {
-      for (index_t j = 0; j < rows; ++j) {
-        if (i != j && (i == 4 || random.below(3) > 0)) continue; // row 4 has its diagonal alone
-        for (index_t r = 0; r < size; ++r) {
-          if (i != j) a(i * size + r, j * size + random.below(size)) = one();
-          T *const inverse = &inverses[(i * size + r) * size];
-          if (i == j) a(i * size + r, j * size + r) = inverse[r] = number<T>(1);
-          if (i == j && r % 2 == 0 && r + 1 < size) {
-            const index_t c = random.below(size / 2) * 2 + 1;
-            a(i * size + r, j * size + c) = one();
-            inverse[c] = negated(a(i * size + r, j * size + c));
-          }
-        }
-      }
-    }
-  }
-
-  std::vector<T> residual(const std::vector<T> &b, const std::vector<T> &v) const {
-    std::vector<T> r = b;
-    for (index_t i = 0; i < a.rows; ++i) {
-      for (index_t j = 0; j < a.cols; ++j) r[i] = sum_of(r[i], negated(product_of(a(i, j), v[j])));
-    }
-    return r;
-  }
-  // v := what solves block row i with all others as they are.
-  void solve_row(index_t i, const std::vector<T> &b, std::vector<T> &v) const {
-    const std::vector<T> r = residual(b, v);
-    for (index_t k = 0; k < size; ++k) {
-      T &to = v[i * size + k];
-      for (index_t c = 0; c < size; ++c)
-        to = sum_of(to, product_of(inverses[(i * size + k) * size + c], r[i * size + c]));
-    }
-  }
-};
 
 // One side of the diagonal as lists, from the first row on or from the last one.
 template <class T> struct block_list {
@@ -80,11 +33,10 @@ template <class T> struct block_list {
 template <class T> static void check_sweeps(index_t size, index_t base, const std::vector<index_t> &cuts) {
   using kernels = block_kernels<T>;
   const block_system<T> system(size);
-  const stored_matrix<T> a(system.a, {.format = sparse_bsr, .base = int32_t(base), .block_size = size, .reversed = true});
+  const stored_matrix<T> a(system.a,
+                           {.format = sparse_bsr, .base = int32_t(base), .block_size = size, .reversed = true});
   const auto b = whole_numbers<T>(rows * size, 3, 2), v = whole_numbers<T>(rows * size, 4, 1);
-  auto want = v;
-  for (index_t i = 0; i < rows; ++i) system.solve_row(i, b, want);
-  for (index_t i = rows; i-- > 0;) system.solve_row(i, b, want);
+  const std::vector<T> want = system.smoothed(b, v);
 
   const guarded<T> values(a.values), inverses(system.inverses);
   const guarded<index_t> starts(a.starts), columns(a.indices);
@@ -107,12 +59,12 @@ template <class T> static void check_sweeps(index_t size, index_t base, const st
       const std::vector<T> before = x.values();
       EXPECT_EQ(kernels::lower(cuts[k], cuts[k + 1], inverses, size, 0, values, starts, columns, r, x), sparse_success);
       EXPECT_TRUE(same_bits(x.data(), before.data(), cuts[k] * size));
-      EXPECT_TRUE(same_bits(x.data() + cuts[k + 1] * size, &before[0] + cuts[k + 1] * size, (rows - cuts[k + 1]) * size));
+      EXPECT_TRUE(
+          same_bits(x.data() + cuts[k + 1] * size, &before[0] + cuts[k + 1] * size, (rows - cuts[k + 1]) * size));
     }
     for (size_t k = ranges; k-- > 0;)
-      EXPECT_EQ(
-          kernels::upper(cuts[k], cuts[k + 1], rows, upper_inverses, size, 0, values, starts, columns, x, y),
-          sparse_success);
+      EXPECT_EQ(kernels::upper(cuts[k], cuts[k + 1], rows, upper_inverses, size, 0, values, starts, columns, x, y),
+                sparse_success);
     equal(y);
   }
   // With lists complex types leave x to the caller.

@@ -225,8 +225,9 @@ TEST(tuned_blocks, round_single_complex_triangles_in_their_order) {
     for (index_t size = 1; size <= 9; ++size) {
       const matrix_kind me{descr, size};
       for (const int32_t layout : {sparse_row_major, sparse_column_major}) {
-        const auto all = fill_blocks({{sparse_general, 0, 0}, size}, 4, 4, rough_numbers<single>(16 * size * size, size),
-                                     [](index_t, index_t) { return true; });
+        const auto all =
+            fill_blocks({{sparse_general, 0, 0}, size}, 4, 4, rough_numbers<single>(16 * size * size, size),
+                        [](index_t, index_t) { return true; });
         const stored_matrix<single> a(all, {.format = sparse_bsr, .block_size = size, .block_layout = layout});
         const auto x = rough_numbers<single>(4 * size, 2), old = rough_numbers<single>(4 * size, 3);
         for (const single beta : {single{}, single{0.7f, -0.3f}}) {
@@ -259,8 +260,8 @@ TEST(tuned_blocks, keep_alpha_from_rows_without_blocks) {
                                       {sparse_block_triangular, sparse_triangular},
                                       {sparse_block_triangular, sparse_symmetric}}) {
       auto y = old;
-      const auto kernel =
-          type == sparse_triangular ? block_kernels<double>::triangle(false) : block_kernels<double>::block_triangle(true);
+      const auto kernel = type == sparse_triangular ? block_kernels<double>::triangle(false)
+                                                    : block_kernels<double>::block_triangle(true);
       kernel(0, 1, size, 0, 2, 1, y.data(), x.data(), a.values.data(), a.starts.data(), a.indices.data(),
              {other, sparse_lower, sparse_non_unit});
       EXPECT_EQ(y, old);
