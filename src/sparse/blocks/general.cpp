@@ -21,6 +21,22 @@ template <class T, class V> ZELK_INLINE V load_first(const T *p, int64_t count) 
   return count * parts<T> >= lanes<V> ? load<V>(p) : load_part<V>(p, count * parts<T>);
 }
 
+// Zeros in all lanes but the first `count`.
+template <int count, class V> ZELK_INLINE V keep_first(V v) {
+  return pick_lanes<lanes<V>, [](int i) { return i < count ? i : i + lanes<V>; }>(v, V{});
+}
+
+// Element `at` of a block and those behind it. What lies behind the block is replaced by any others.
+template <int size, int at, class V, class T> ZELK_INLINE V load_within(const T *block) {
+  constexpr int last = size * size - lanes<V> / parts<T>;
+  if constexpr (at <= last) {
+    return load<V>(block + at);
+  } else {
+    const V v = load<V>(block + last);
+    return pick_lanes<lanes<V>, [](int i) { return (i + (at - last) * parts<T>) % lanes<V>; }>(v, v);
+  }
+}
+
 // y := alpha·sum + beta·y for them. `apart` rounds both products.
 template <bool apart, class T, class V> ZELK_INLINE void finish(const general_job<T> &job, V sum, T *y, int64_t count) {
   const V alpha = broadcast_element<V>(job.alpha);
@@ -75,8 +91,13 @@ static ZELK_INLINE void multiply_rows(const general_job<T> &job, int64_t i, int6
   for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
     const T *const block = a.block(p) + from * n, *const x = job.x + a.column(p) * n;
     if constexpr (size > 0) {
-      unrolled<groups>([&]<int g>()
-                           __attribute__((always_inline)) { add(sums[g], block + g * w, x + g * w, size - g * w); });
+      unrolled<groups>([&]<int g>() __attribute__((always_inline)) {
+        const V xs = load_first<T, V>(x + g * w, size - g * w);
+        unrolled<rows>([&]<int r>() __attribute__((always_inline)) {
+          const V line = load_within<size, (row + r) * size + g * w, V>(block - from * n);
+          sums[g][r] = add_whole_product<T>(sums[g][r], line, xs);
+        });
+      });
     } else {
       int64_t k = 0;
       for (; k + w <= n; k += w) add(sums[0], block + k, x + k, w);
@@ -85,6 +106,11 @@ static ZELK_INLINE void multiply_rows(const general_job<T> &job, int64_t i, int6
   }
   V all[w];
   unrolled<w>([&]<int r>() __attribute__((always_inline)) {
+    // Lanes without a column have seen other elements.
+    if constexpr (size % w > 0) {
+      V &last = sums[groups - 1][r];
+      last = keep_first<size % w * parts<T>>(last);
+    }
     all[r] = sums[0][r];
     if constexpr (groups > 1) all[r] = all[r] + sums[1][r];
     if constexpr (groups == 3) all[r] = all[r] + sums[2][r];
@@ -133,18 +159,23 @@ static ZELK_INLINE void multiply_columns(const general_job<T> &job, int64_t i, i
   for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
     const T *const block = a.block(p) + row, *const x = job.x + a.column(p) * n;
     V own[registers] = {};
-    const auto add = [&](int64_t k) __attribute__((always_inline)) {
-      const V xk = broadcast_from<V>(x + k);
-      unrolled<registers>([&]<int r>() __attribute__((always_inline)) {
-        const T *const at = block + k * n + r * w;
-        const V column = r + 1 < registers ? load<V>(at) : load_first<T, V>(at, count - r * w);
-        own[r] = add_half_fused<T>(own[r], column, xk);
+    if constexpr (size > 0) {
+      unrolled<size>([&]<int k>() __attribute__((always_inline)) {
+        const V xk = broadcast_from<V>(x + k);
+        unrolled<registers>([&]<int r>() __attribute__((always_inline)) {
+          own[r] = add_half_fused<T>(own[r], load_within<size, k * size + r * w, V>(block), xk);
+        });
       });
-    };
-    if constexpr (size > 0)
-      unrolled<size>([&]<int k>() __attribute__((always_inline)) { add(k); });
-    else
-      for (int64_t k = 0; k < n; ++k) add(k);
+    } else {
+      for (int64_t k = 0; k < n; ++k) {
+        const V xk = broadcast_from<V>(x + k);
+        unrolled<registers>([&]<int r>() __attribute__((always_inline)) {
+          const T *const at = block + k * n + r * w;
+          const V column = r + 1 < registers ? load<V>(at) : load_first<T, V>(at, count - r * w);
+          own[r] = add_half_fused<T>(own[r], column, xk);
+        });
+      }
+    }
     unrolled<registers>([&]<int r>() __attribute__((always_inline)) { sums[r] = sums[r] + own[r]; });
   }
   unrolled<registers>([&]<int r>() __attribute__((always_inline)) {
