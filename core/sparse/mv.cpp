@@ -44,6 +44,9 @@ static block_source choose_blocks(sparse_handle &a, int32_t operation, sparse_de
     // The stored diagonal always counts there.
     return m.opt && m.opt->range_start && m.three_array && me.form == mv_form::gather && !me.unit && !me.conj_own;
   };
+  // The kernels for any matrix are faster with triangles, unless these are transposed and need partial vectors.
+  const bool is_triangle = descr.type == sparse_triangular || descr.type == sparse_block_triangular;
+  if (is_triangle && operation == sparse_as_is) return {};
   const bool stored_whole = descr.type == sparse_symmetric || descr.type == sparse_hermitian;
   if (suits(*a.data, stored_whole && !complex ? sparse_as_is : operation)) return {a.data, a.data->values, descr};
   if (stored_whole || operation == sparse_as_is || !a.has_prepared_data_t || !suits(*a.data_t, sparse_as_is)) return {};

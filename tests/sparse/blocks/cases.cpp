@@ -89,9 +89,10 @@ TEST(sparse_blocks, take_kernels_without_memory_when_they_are_optimized) {
   for (const bool optimized : {false, true}) {
     for (const sparse_descr &descr : kinds) {
       for (const int32_t operation : {sparse_as_is, sparse_transposed}) {
+        const bool tuned = optimized && (descr.type == sparse_general || operation == sparse_transposed);
         zelk_core_fail_allocation(0);
         EXPECT_EQ(ZELK_CORE_SPARSE_MV(operation, &one, a.handle, descr, x.data(), &one, y.data()),
-                  optimized ? sparse_success : sparse_alloc_failed)
+                  tuned ? sparse_success : sparse_alloc_failed)
             << "type " << descr.type << " operation " << operation;
         zelk_core_fail_allocation(-1);
         ZELK_SPARSE(set_mv_hint)(a.handle, operation, descr, 100);
