@@ -27,10 +27,9 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
                                                             : mv_source{*a.data, by_columns};
 }
 
-template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
-                                                 const sparse_descr &descr, const T *x, T beta, T *y) {
+template <class T> sparse_status multiply_vector(int32_t operation, T alpha, const sparse_handle &a,
+                                                 const sparse_descr &descr, const T *x, T beta, T *y, int threads) {
   using kernels = mv_kernels<T>;
-  const int threads = threads_for(a, *a.data);
   const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
@@ -85,6 +84,14 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   return status;
 }
 
+#define INSTANCE(T)                                                                                                    \
+  template sparse_status multiply_vector(int32_t, T, const sparse_handle &, const sparse_descr &, const T *, T, T *,   \
+                                         int);
+INSTANCE(float)
+INSTANCE(double)
+INSTANCE(zelk_complex_float)
+INSTANCE(zelk_complex_double)
+
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -95,7 +102,8 @@ sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_h
   if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
-                       static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
+    return multiply_vector<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+                              static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)),
+                              static_cast<T *>(y), threads_for(*matrix, *matrix->data));
   });
 }
