@@ -148,9 +148,9 @@ TEST(sparse_mm, shares_out_symmetric_products_once) {
     zelk_core_set_threads(threads);
     const dense_operand<double> dense_b(b, false);
     dense_operand<double> c(b, false);
-    ASSERT_EQ(multiply(stored.handle, sparse_as_is, {sparse_symmetric, sparse_lower, sparse_non_unit}, 0.3, dense_b,
-                       1.7, c),
-              sparse_success);
+    ASSERT_EQ(
+        multiply(stored.handle, sparse_as_is, {sparse_symmetric, sparse_lower, sparse_non_unit}, 0.3, dense_b, 1.7, c),
+        sparse_success);
     if (first.empty()) first = c.data.values();
     EXPECT_TRUE(same_bits(c.data.values(), first));
   }
