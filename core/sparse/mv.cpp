@@ -86,10 +86,9 @@ static vector_layout choose_layout(const sparse_handle &a, int32_t operation, co
   return suits ? prepared_layout(a, operation, with_dot) : vector_layout{};
 }
 
-template <class T> static sparse_status multiply(int32_t operation, T alpha, sparse_handle &a,
-                                                 const sparse_descr &descr, const T *x, T beta, T *y) {
+template <class T> sparse_status multiply_vector(int32_t operation, T alpha, sparse_handle &a,
+                                                 const sparse_descr &descr, const T *x, T beta, T *y, int threads) {
   using kernels = mv_kernels<T>;
-  const int threads = threads_for(a, *a.data);
   if (const vector_layout layout = choose_layout(a, operation, descr, false)) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
     return sparse_success;
@@ -148,6 +147,13 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, spa
   return status;
 }
 
+#define INSTANCE(T)                                                                                                    \
+  template sparse_status multiply_vector(int32_t, T, sparse_handle &, const sparse_descr &, const T *, T, T *, int);
+INSTANCE(float)
+INSTANCE(double)
+INSTANCE(zelk_complex_float)
+INSTANCE(zelk_complex_double)
+
 template <class T> static sparse_status multiply_with_dot(int32_t operation, T alpha, sparse_handle &a,
                                                           const sparse_descr &descr, const T *x, T beta, T *y, T *dot) {
   const int threads = threads_for(a, *a.data);
@@ -160,7 +166,7 @@ template <class T> static sparse_status multiply_with_dot(int32_t operation, T a
       dots[thread] = own;
     });
   } else {
-    if (const sparse_status status = multiply<T>(operation, alpha, a, descr, x, beta, y)) return status;
+    if (const sparse_status status = multiply_vector<T>(operation, alpha, a, descr, x, beta, y, threads)) return status;
     const int64_t n = int64_t(a.rows) * a.data->block_size;
     on_parts(threads, [&](int thread) {
       T own{};
@@ -185,8 +191,9 @@ sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_h
   if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
-                       static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
+    return multiply_vector<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+                              static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)),
+                              static_cast<T *>(y), threads_for(*matrix, *matrix->data));
   });
 }
 
