@@ -1,18 +1,16 @@
 // Products of sparse matrices by handle with dense ones of 16 columns, against fused multiply-adds in registers: in
 // cache, and beyond.
+#include "zelk_avx2/sparse_mm.h"
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
 #include "rounding/products.h"
-#include "zelk_avx2/sparse_mm.h"
 
 using namespace zelk;
 using namespace zelk::bench;
 
 constexpr int32_t n = 16;
 
-template <class T> static double operations(int64_t entries) {
-  return double(entries) * n * (is_complex<T> ? 8 : 2);
-}
+template <class T> static double operations(int64_t entries) { return double(entries) * n * (is_complex<T> ? 8 : 2); }
 
 template <class T>
 static void numbers(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_MM(int32_t, , T), bool by_rows) {

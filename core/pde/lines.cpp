@@ -143,6 +143,13 @@ template <class T> struct odd_descriptor {
   }
 };
 
+// Whether the commit made the transform that an axis with these sides takes. The caller may have changed them since.
+bool is_set_up(const axis &a, const int64_t *int_params, const dfti_node *handle) {
+  const bool mixed = a.kind == sides::dn || a.kind == sides::nd;
+  const int64_t type = mixed ? 2 : a.kind == sides::nn, n = a.kind == sides::pp ? a.n / 2 : a.n;
+  return int_params[0] == n && int_params[5] == type && handle && handle->length == n;
+}
+
 // Transforms `outer` matrices one behind the other whose columns are the lines: `columns` of them a matrix. A single
 // column is a line of consecutive elements.
 template <class T, bool forward>
@@ -161,12 +168,13 @@ void transform_lines(pl_stage_ctx *ctx, sides kind, place at, int64_t last, int6
                               {},
                               nullptr};
   const bool may_be_reduced = sizeof(T) == 4 && at != place::only && ctx->reduced;
-  if (!a.fits(may_be_reduced) || (periodic && a.n % 2 && own.make(a.n))) {
+  std::copy_n(p + (second ? 60 : 40), 20, shared.int_params);
+  if (!a.fits(may_be_reduced) || !is_set_up(a, shared.int_params, shared.handle) ||
+      (periodic && a.n % 2 && own.make(a.n))) {
     ctx->status = -1;
     return;
   }
   if (own.handle) shared.handle = own.handle;
-  std::copy_n(p + (second ? 60 : 40), 20, shared.int_params);
   if (kind == sides::dn) shared.int_params[5] = 3; // the sine transform of the same tables
 
   constexpr int64_t together = 64 / sizeof(T); // lines side by side: whole cache lines

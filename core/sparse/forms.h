@@ -16,8 +16,17 @@ template <class T> struct csr_matrix {
     x##_base, static_cast<const T *>(x##_values), x##_col_indx, x##_rows_start, x##_rows_end                           \
   }
 
+// The blocks of a BSR matrix's entries, and how those of both operands are stored. CSR entries are blocks of one
+// element.
+struct block_form {
+  index_t size = 1;
+  bool a_by_columns = false, b_by_columns = false;
+
+  int64_t area() const { return int64_t(size) * size; }
+};
+
 // An array whose element `base` is the first one. Null stays null.
-template <class P> P *from_base(P *array, index_t base) { return array ? array - base : nullptr; }
+template <class P> P *from_base(P *array, int64_t base) { return array ? array - base : nullptr; }
 
 // Gives a matrix with `nnz` entries in n lines arrays of its own, in the form where rows_end is rows_start + 1, with
 // the row pointers zeroed. False, with none, when memory is short.

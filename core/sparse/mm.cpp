@@ -64,9 +64,8 @@ static void multiply_rows(const sparse_handle &a, const rows_of_matrix &rows, co
   const sparse_matrix_data &m = *rows.m;
   const int threads = threads_for(a, m, p.columns);
   if (a.format == sparse_bsr)
-    return on_parts(threads, [&](int thread) {
-      multiply_block_rows(line_share(a.format, m, thread, threads), rows, p);
-    });
+    return on_parts(threads,
+                    [&](int thread) { multiply_block_rows(line_share(a.format, m, thread, threads), rows, p); });
   const bool by_rows = p.layout == sparse_row_major;
   const auto kernel = by_rows ? mm_kernels<T>::by_rows : mm_kernels<T>::by_columns;
   const T *const b = by_rows ? p.b : p.b - m.base; // as the kernels want it
@@ -109,8 +108,7 @@ template <class T> static sparse_status multiply_apart(sparse_handle &a, const d
 }
 
 template <class T> static sparse_status multiply(sparse_handle &a, const dense_product<T> &p) {
-  const int32_t operation =
-      is_complex<T> || p.operation == sparse_as_is ? p.operation : int32_t(sparse_transposed);
+  const int32_t operation = is_complex<T> || p.operation == sparse_as_is ? p.operation : int32_t(sparse_transposed);
   // The conjugates of a CSC matrix aren't kept as it is stored.
   if (p.descr.type != sparse_general || (a.format == sparse_csc && operation == sparse_conjugate_transposed))
     return multiply_apart(a, p);
@@ -132,8 +130,13 @@ sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha, sparse_h
   if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   const index_t size = matrix->data->block_size, rows = matrix->rows * size, cols = matrix->cols * size;
   const bool by_rows = layout == sparse_row_major, transposed = operation != sparse_as_is;
-  if (columns < 0 || ldb < (by_rows ? columns : transposed ? rows : cols) ||
-      ldc < (by_rows ? columns : transposed ? cols : rows))
+  if (columns < 0 ||
+      ldb < (by_rows      ? columns
+             : transposed ? rows
+                          : cols) ||
+      ldc < (by_rows      ? columns
+             : transposed ? cols
+                          : rows))
     return sparse_invalid_value;
   if (matrix->rows == 0 || columns == 0) return sparse_success;
   return run_with_type(matrix->data_type, [&]<class T>(T) {

@@ -35,9 +35,20 @@ template <class T> static sparse_status compute_nnz(index_t rows, const csr_matr
 template <class T> static sparse_status finalize(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
                                                  index_t c_base, void *c_values, index_t *c_col_indx,
                                                  index_t *c_rows_start, bool columns_present, index_t mode,
-                                                 void *workspace, int32_t request) {
+                                                 void *workspace, int32_t request, const block_form &blocks) {
   const bool structure = structure_only(request);
   if (structure && columns_present) return sparse_success;
+  const int64_t area = blocks.area();
+  if (!structure && blocks.size > 1) {
+    // These mark by the columns of C.
+    const auto fill = block_row_kernels<T>::spmm[blocks.a_by_columns][blocks.b_by_columns][columns_present];
+    fill(0, mode, 0, rows, from_base(static_cast<index_t *>(workspace), c_base), a.rows_start, a.rows_end,
+         from_base(a.values, a.base * area), from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
+         from_base(b.rows_end, a.base), from_base(b.col_indx, b.base), from_base(b.values, b.base * area), b.base,
+         c_base, c_rows_start, from_base(static_cast<T *>(c_values), c_base * area), from_base(c_col_indx, c_base),
+         blocks.size);
+    return sparse_success;
+  }
   const auto fill = structure         ? row_kernels<T>::spmm_pattern
                     : columns_present ? row_kernels<T>::spmm_values
                                       : row_kernels<T>::spmm;
@@ -52,30 +63,38 @@ template <class T> static sparse_status finalize(index_t rows, const csr_matrix<
 
 template <class T> static sparse_status spmmd(index_t rows, index_t cols, const csr_matrix<T> &a,
                                               const csr_matrix<T> &b, T *c, int32_t layout, index_t ldc, T alpha,
-                                              T beta) {
+                                              T beta, const block_form &blocks) {
   using kernels = row_kernels<T>;
   const bool by_rows = layout == sparse_row_major;
-  if (ldc < (by_rows ? cols : rows)) return sparse_invalid_value;
+  const int64_t size = blocks.size, height = rows * size, width = cols * size;
+  if (ldc < (by_rows ? width : height)) return sparse_invalid_value;
   const T one = number<T>(1);
   const bool scales = std::memcmp(&alpha, &one, sizeof(T)) != 0;
   if (!by_rows) {
     // The kernels for columns only add.
-    for (index_t j = 0; j < cols; ++j) {
-      for (index_t i = 0; i < rows; ++i) {
-        T *to = c + (int64_t(j) * ldc + i);
+    for (int64_t j = 0; j < width; ++j) {
+      for (int64_t i = 0; i < height; ++i) {
+        T *to = c + (j * ldc + i);
         store(to, is_zero(beta) ? T{} : times(beta, load<T>(to)));
       }
     }
   }
   const index_t *b_start = from_base(b.rows_start, a.base), *b_end = from_base(b.rows_end, a.base),
                 *b_cols = from_base(b.col_indx, b.base);
-  const T *b_values = from_base(b.values, b.base);
-  for (index_t i = 0; i < rows; ++i) {
-    const index_t start = a.rows_start[i] - a.base, count = a.rows_end[i] - a.rows_start[i];
+  const T *b_values = from_base(b.values, b.base * blocks.area());
+  for (int64_t i = 0; i < rows; ++i) {
+    const int64_t start = a.rows_start[i] - a.base;
+    const index_t count = a.rows_end[i] - a.rows_start[i];
     const index_t *a_cols = a.col_indx + start;
-    const T *a_values = a.values + start;
-    T *row = by_rows ? c + (int64_t(i) * ldc - b.base) : c + (i - int64_t(b.base) * ldc);
-    if (by_rows && scales)
+    const T *a_values = a.values + start * blocks.area();
+    T *row = c + (by_rows ? i * ldc - b.base : i - b.base * int64_t(ldc)) * size;
+    if (size > 1 && by_rows)
+      block_row_kernels<T>::by_rows(count, a_cols, a_values, width, b.base, b_values, b_start, b_end, b_cols, row, beta,
+                                    alpha, blocks.a_by_columns, blocks.b_by_columns, blocks.size, ldc);
+    else if (size > 1)
+      block_row_kernels<T>::by_columns(count, a_cols, a_values, b_values, b_start, b_end, b_cols, row, ldc, alpha,
+                                       blocks.a_by_columns, blocks.b_by_columns, blocks.size);
+    else if (by_rows && scales)
       kernels::by_rows_alpha(count, a_cols, a_values, cols, b.base, b_values, b_start, b_end, b_cols, row, beta, alpha);
     else if (by_rows)
       kernels::by_rows(count, a_cols, a_values, cols, b.base, b_values, b_start, b_end, b_cols, row, beta);
@@ -93,34 +112,47 @@ using namespace zelk::ZELK_WIDTH;
 
 #define GROUPS ZELK_CORE_GROUPS(a, b)
 
-sparse_status ZELK_CORE_SPARSE(csr__g_n_spmm_set_workspace_len)(index_t, index_t cols, int32_t, int64_t *length,
-                                                                index_t *) {
-  return set_workspace_len(cols, length);
-}
-sparse_status ZELK_CORE_SPARSE(csr__g_n_spmm_allocate_workspace)(int64_t length, void **workspace) {
-  return allocate_workspace(length, workspace);
-}
+#define BLOCKS                                                                                                         \
+  block_form { block_size, a_col_major != 0, b_col_major != 0 }
+
+#define WORKSPACE(format)                                                                                              \
+  sparse_status ZELK_CORE_SPARSE(format##__g_n_spmm_set_workspace_len)(index_t, index_t cols, int32_t,                 \
+                                                                       int64_t * length, index_t *) {                  \
+    return set_workspace_len(cols, length);                                                                            \
+  }                                                                                                                    \
+  sparse_status ZELK_CORE_SPARSE(format##__g_n_spmm_allocate_workspace)(int64_t length, void **workspace) {            \
+    return allocate_workspace(length, workspace);                                                                      \
+  }
+WORKSPACE(csr)
+WORKSPACE(bsr)
 sparse_status ZELK_CORE_SPARSE(csr__g_n_spmm_deallocate_workspace)(void **workspace) {
   release(*workspace);
   return sparse_success;
 }
 
-#define DRIVERS(letter, T)                                                                                             \
-  sparse_status ZELK_CORE_SPARSE(letter##_csr__g_n_spmm_compute_nnz)(                                                  \
-      index_t rows, index_t, GROUPS, index_t c_base, index_t * c_rows_start, index_t, void *workspace, int32_t) {      \
+// The last arguments of each function are those that only BSR has.
+#define DRIVERS(letter, T, format, blocks, ...)                                                                        \
+  sparse_status ZELK_CORE_SPARSE(letter##_##format##__g_n_spmm_compute_nnz)(                                           \
+      index_t rows, index_t, GROUPS, index_t c_base, index_t * c_rows_start, index_t, void *workspace,                 \
+      int32_t __VA_OPT__(, ) __VA_ARGS__) {                                                                            \
     return compute_nnz<T>(rows, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c_base, c_rows_start, workspace);      \
   }                                                                                                                    \
-  sparse_status ZELK_CORE_SPARSE(letter##_csr__g_n_spmm_finalize)(                                                     \
+  sparse_status ZELK_CORE_SPARSE(letter##_##format##__g_n_spmm_finalize)(                                              \
       index_t rows, index_t, GROUPS, index_t c_base, void *c_values, index_t *c_col_indx, index_t *c_rows_start,       \
-      int32_t columns_present, index_t mode, void *workspace, int32_t request) {                                       \
+      int32_t columns_present, index_t mode, void *workspace, int32_t request __VA_OPT__(, ) __VA_ARGS__) {            \
     return finalize<T>(rows, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c_base, c_values, c_col_indx,             \
-                       c_rows_start, columns_present, mode, workspace, request);                                       \
+                       c_rows_start, columns_present, mode, workspace, request, blocks);                               \
   }                                                                                                                    \
-  sparse_status ZELK_CORE_SPARSE(letter##_csr_ng_n_spmmd)(index_t rows, index_t cols, GROUPS, T * c, int32_t layout,   \
-                                                          index_t ldc, T alpha, T beta) {                              \
-    return spmmd<T>(rows, cols, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c, layout, ldc, alpha, beta);          \
+  sparse_status ZELK_CORE_SPARSE(letter##_##format##_ng_n_spmmd)(index_t rows, index_t cols, GROUPS, T * c,            \
+                                                                 int32_t layout, index_t ldc, T alpha,                 \
+                                                                 T beta __VA_OPT__(, ) __VA_ARGS__) {                  \
+    return spmmd<T>(rows, cols, ZELK_CORE_MATRIX(T, a), ZELK_CORE_MATRIX(T, b), c, layout, ldc, alpha, beta, blocks);  \
   }
-DRIVERS(s, float)
-DRIVERS(d, double)
-DRIVERS(c, zelk_complex_float)
-DRIVERS(z, zelk_complex_double)
+#define BOTH_FORMATS(letter, T)                                                                                        \
+  DRIVERS(letter, T, csr, block_form{})                                                                                \
+  DRIVERS(letter, T, bsr, BLOCKS, [[maybe_unused]] index_t a_col_major, [[maybe_unused]] index_t b_col_major,          \
+          [[maybe_unused]] index_t block_size)
+BOTH_FORMATS(s, float)
+BOTH_FORMATS(d, double)
+BOTH_FORMATS(c, zelk_complex_float)
+BOTH_FORMATS(z, zelk_complex_double)

@@ -132,6 +132,59 @@ ZELK_SPARSE_EACH(void, csr__g_t_syrkd_f_ker, ZELK_SPARSE_OUTER)
 ZELK_SPARSE_EACH(void, csr__g_t_syrkd_alf_c_ker, ZELK_SPARSE_OUTER_ALF)
 ZELK_SPARSE_EACH(void, csr__g_t_syrkd_alf_f_ker, ZELK_SPARSE_OUTER_ALF)
 
+/* ---- the same products of block matrices ----
+ *
+ * An entry is a square block of block_size² elements, and every index counts blocks. Letters tell how blocks are
+ * stored: r by rows, c by columns. The structure is counted and filled by the CSR kernels. */
+
+/* A·B; the letters are those of A, B and C. `marker` goes by the columns as C has them: a displaced one has c_base in
+ * place of b_base. The first two arguments aren't read. */
+#define ZELK_SPARSE_BLOCK_SPMM(I, H, T)                                                                                \
+  (int64_t reserved, I mode, I row_begin, I row_end, I * marker, const I *a_rows_start, const I *a_rows_end,           \
+   const T *a_values, const I *a_col_indx, const I *b_rows_start, const I *b_rows_end, const I *b_col_indx,            \
+   const T *b_values, I b_base, I c_base, const I *c_row_ptr, T *c_values, I *c_col_indx, I block_size)
+#define ZELK_SPARSE_BLOCK_SPMM_EACH(letters)                                                                           \
+  ZELK_SPARSE_EACH(void, bsr__g_n_spmm_notr_row_##letters, ZELK_SPARSE_BLOCK_SPMM)                                     \
+  ZELK_SPARSE_EACH(void, bsr__g_n_spmm_notr_row_##letters##_values, ZELK_SPARSE_BLOCK_SPMM)
+ZELK_SPARSE_BLOCK_SPMM_EACH(ccc)
+ZELK_SPARSE_BLOCK_SPMM_EACH(crr)
+ZELK_SPARSE_BLOCK_SPMM_EACH(rcr)
+ZELK_SPARSE_BLOCK_SPMM_EACH(rrr)
+
+/* The upper block triangle of A·B·R; the letters are those of A and R, and of B and C. `mid_values` takes a row of
+ * blocks, whose order is the kernel's own. */
+#define ZELK_SPARSE_BLOCK_SYPR(I, H, T)                                                                                \
+  (I * marker, I * mid_cols, T * mid_values, I * r_skip, I row_begin, I row_end, ZELK_SPARSE_GROUP(I, T, a),           \
+   ZELK_SPARSE_GROUP(I, T, b), ZELK_SPARSE_GROUP(I, T, r), I c_base, T * c_values, I * c_col_indx, const I *c_row_ptr, \
+   I block_size)
+#define ZELK_SPARSE_BLOCK_SYPR_EACH(letters)                                                                           \
+  ZELK_SPARSE_EACH(void, bsr__g_n_sypr_notr_##letters, ZELK_SPARSE_BLOCK_SYPR)                                         \
+  ZELK_SPARSE_EACH(void, bsr__g_n_sypr_notr_##letters##_values, ZELK_SPARSE_BLOCK_SYPR)
+ZELK_SPARSE_BLOCK_SYPR_EACH(cc)
+ZELK_SPARSE_BLOCK_SYPR_EACH(cr)
+ZELK_SPARSE_BLOCK_SYPR_EACH(rc)
+ZELK_SPARSE_BLOCK_SYPR_EACH(rr)
+
+/* The upper block triangle of A·R; all blocks are stored alike. `marker` has an element for every column of A, too. No
+ * row of A has two blocks in one place. */
+#define ZELK_SPARSE_BLOCK_SYRK(I, H, T)                                                                                \
+  (I * marker, I * r_skip, I row_begin, I row_end, ZELK_SPARSE_GROUP(I, T, a), ZELK_SPARSE_GROUP(I, T, r), I c_base,   \
+   T * c_values, I * c_col_indx, const I *c_row_ptr, I block_size)
+ZELK_SPARSE_EACH(void, bsr__g_n_syrk_notr_cc, ZELK_SPARSE_BLOCK_SYRK)
+ZELK_SPARSE_EACH(void, bsr__g_n_syrk_notr_rr, ZELK_SPARSE_BLOCK_SYRK)
+
+/* One block row of a dense C += alpha·A·B, C by columns and by rows, its lines `ldc` elements apart. By rows, the
+ * `ncols` elements of every row from block column first_col on are multiplied by beta first, 0 without reading them.
+ * Blocks are stored by columns where col_major isn't 0. Both return 0. */
+#define ZELK_SPARSE_BLOCK_SPMMD_F(I, H, T)                                                                             \
+  (I nnz, const I *a_col_indx, const T *a_values, const T *b_values, const I *b_rows_start, const I *b_rows_end,       \
+   const I *b_col_indx, T *c, I ldc, T alpha, I a_col_major, I b_col_major, I block_size)
+#define ZELK_SPARSE_BLOCK_SPMMD_C(I, H, T)                                                                             \
+  (I nnz, const I *a_col_indx, const T *a_values, I ncols, I first_col, const T *b_values, const I *b_rows_start,      \
+   const I *b_rows_end, const I *b_col_indx, T *c, T beta, T alpha, I a_col_major, I b_col_major, I block_size, I ldc)
+ZELK_SPARSE_EACH(int64_t, bsr_ng_n_spmmd_f_ker, ZELK_SPARSE_BLOCK_SPMMD_F)
+ZELK_SPARSE_EACH(int64_t, bsr_ng_n_spmmd_c_ker, ZELK_SPARSE_BLOCK_SPMMD_C)
+
 /* ---- one row of C := alpha·A + B ----
  *
  * A row is a number of entries, of which rows_start and rows_end point to the first and the one behind the last; every

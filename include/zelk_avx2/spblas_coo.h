@@ -65,8 +65,8 @@ ZELK_COO_DIAGONALS(ZELK_COO_MVOUT_SEQ)
  *
  * C := alpha * op(A) * B + beta * C for the columns `first` to `last` of B and C, counted from 1 and both included. The
  * others aren't touched: calls can share C if their columns differ. B and C lie row-major with base 0 and column-major
- * with base 1. beta = 0, of either sign, overwrites C without reading it; alpha = 0 changes nothing, as above. Hermitian
- * diagonals are real, whatever is stored.
+ * with base 1. beta = 0, of either sign, overwrites C without reading it; alpha = 0 changes nothing, as above.
+ * Hermitian diagonals are real, whatever is stored.
  *
  * All nnz entries count in every call. C has m rows, for triangular matrices k; unit diagonals have m elements. With
  * double complex elements and base 1, how columns are shared out shows in the last bits. */

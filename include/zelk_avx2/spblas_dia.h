@@ -103,6 +103,73 @@ ZELK_EXPORT void zelk_spblas_avx2_find_diag_par_lu ZELK_DIA_FIND_LOWER_ARGS(int6
 ZELK_EXPORT void zelk_spblas_avx2_find_diag_par_un ZELK_DIA_FIND_UPPER_ARGS(int64_t);
 ZELK_EXPORT void zelk_spblas_avx2_find_diag_par_uu ZELK_DIA_FIND_UPPER_ARGS(int64_t);
 
+/* ---- solves ----
+ *
+ * Solves op(A) * x = x0 in place: x holds x0 at first. The strict triangle is that of the diagonals at the positions
+ * tri_first to tri_last, in ascending order, as the functions above find them. Where tri_last is less than tri_first,
+ * or the one next to the main diagonal is 0 or holds distance 0, there is none. main_pos is where the main diagonal
+ * stands, unless it is taken as ones. Zeros there give infinities and NaNs. */
+#define ZELK_DIA_SVOUT_UNIT_ARGS(I, T)                                                                                 \
+  (const I *m, const T *val, const I *lval, const I *idiag, T *x, const I *tri_first, const I *tri_last)
+#define ZELK_DIA_SVOUT_UPPER_ARGS(I, T)                                                                                \
+  (const I *m, const T *val, const I *lval, const I *idiag, T *x, const I *tri_first, const I *tri_last,               \
+   const I *main_pos)
+#define ZELK_DIA_SVOUT_LOWER_ARGS(I, T)                                                                                \
+  (const I *m, const T *val, const I *lval, const I *idiag, T *x, const I *tri_first, const I *tri_last,               \
+   const void *unused_outer, const I *main_pos)
+/* The same for the columns `first` to `last`, counted from 1, of a column-major matrix. Calls can share b if their
+ * columns differ. */
+#define ZELK_DIA_SMOUT_UNIT_ARGS(I, T)                                                                                 \
+  (const I *first, const I *last, const I *m, const T *val, const I *lval, const I *idiag, const void *unused_ndiag,   \
+   T *b, const I *ldb, const I *tri_first, const I *tri_last)
+#define ZELK_DIA_SMOUT_UPPER_ARGS(I, T)                                                                                \
+  (const I *first, const I *last, const I *m, const T *val, const I *lval, const I *idiag, const void *unused_ndiag,   \
+   T *b, const I *ldb, const I *tri_first, const I *tri_last, const I *main_pos)
+#define ZELK_DIA_SMOUT_LOWER_ARGS(I, T)                                                                                \
+  (const I *first, const I *last, const I *m, const T *val, const I *lval, const I *idiag, const void *unused_ndiag,   \
+   T *b, const I *ldb, const I *tri_first, const I *tri_last, const void *unused_outer, const I *main_pos)
+
+#define ZELK_DIA_SOLVES(MEMBER, triangle, diagonal)                                                                    \
+  ZELK_DIA_REAL(MEMBER, dia, nt##triangle##diagonal)                                                                   \
+  ZELK_DIA_REAL(MEMBER, dia, tt##triangle##diagonal)                                                                   \
+  ZELK_DIA_COMPLEX(MEMBER, dia, nt##triangle##diagonal)                                                                \
+  ZELK_DIA_COMPLEX(MEMBER, dia, tt##triangle##diagonal)                                                                \
+  ZELK_DIA_COMPLEX(MEMBER, dia, ct##triangle##diagonal)
+#define ZELK_DIA_UNIT_SOLVES(MEMBER)                                                                                   \
+  ZELK_DIA_SOLVES(MEMBER, l, u)                                                                                        \
+  ZELK_DIA_SOLVES(MEMBER, u, u)
+#define ZELK_DIA_UPPER_SOLVES(MEMBER) ZELK_DIA_SOLVES(MEMBER, u, n)
+#define ZELK_DIA_LOWER_SOLVES(MEMBER) ZELK_DIA_SOLVES(MEMBER, l, n)
+
+#define ZELK_DIA_SVOUT_UNIT(T, name) ZELK_SPBLAS_BOTH(name##__svout_seq, ZELK_DIA_SVOUT_UNIT_ARGS, T)
+#define ZELK_DIA_SVOUT_UPPER(T, name) ZELK_SPBLAS_BOTH(name##__svout_seq, ZELK_DIA_SVOUT_UPPER_ARGS, T)
+#define ZELK_DIA_SVOUT_LOWER(T, name) ZELK_SPBLAS_BOTH(name##__svout_seq, ZELK_DIA_SVOUT_LOWER_ARGS, T)
+#define ZELK_DIA_SMOUT_UNIT(T, name) ZELK_SPBLAS_BOTH(name##__smout_par, ZELK_DIA_SMOUT_UNIT_ARGS, T)
+#define ZELK_DIA_SMOUT_UPPER(T, name) ZELK_SPBLAS_BOTH(name##__smout_par, ZELK_DIA_SMOUT_UPPER_ARGS, T)
+#define ZELK_DIA_SMOUT_LOWER(T, name) ZELK_SPBLAS_BOTH(name##__smout_par, ZELK_DIA_SMOUT_LOWER_ARGS, T)
+ZELK_DIA_UNIT_SOLVES(ZELK_DIA_SVOUT_UNIT)
+ZELK_DIA_UPPER_SOLVES(ZELK_DIA_SVOUT_UPPER)
+ZELK_DIA_LOWER_SOLVES(ZELK_DIA_SVOUT_LOWER)
+ZELK_DIA_UNIT_SOLVES(ZELK_DIA_SMOUT_UNIT)
+ZELK_DIA_UPPER_SOLVES(ZELK_DIA_SMOUT_UPPER)
+ZELK_DIA_LOWER_SOLVES(ZELK_DIA_SMOUT_LOWER)
+
+/* The main diagonal alone, for one vector and for all n columns of b. If it is stored several times, all of them
+ * divide; if it isn't, nothing changes. */
+#define ZELK_DIA_SVOUT_DIAGONAL_ARGS(I, T)                                                                             \
+  (const I *m, const T *val, const I *lval, const I *idiag, const I *ndiag, T *x)
+#define ZELK_DIA_SMOUT_DIAGONAL_ARGS(I, T)                                                                             \
+  (const I *m, const I *n, const T *val, const I *lval, const I *idiag, const I *ndiag, T *b, const I *ldb)
+#define ZELK_DIA_SVOUT_DIAGONAL(T, name) ZELK_SPBLAS_BOTH(name##__svout_seq, ZELK_DIA_SVOUT_DIAGONAL_ARGS, T)
+#define ZELK_DIA_SMOUT_DIAGONAL(T, name) ZELK_SPBLAS_BOTH(name##__smout_seq, ZELK_DIA_SMOUT_DIAGONAL_ARGS, T)
+
+#define ZELK_DIA_DIAGONAL_SOLVES(MEMBER)                                                                               \
+  ZELK_DIA_REAL(MEMBER, dia, nd_n)                                                                                     \
+  ZELK_DIA_COMPLEX(MEMBER, dia, nd_n)                                                                                  \
+  ZELK_DIA_COMPLEX(MEMBER, dia, cd_n)
+ZELK_DIA_DIAGONAL_SOLVES(ZELK_DIA_SVOUT_DIAGONAL)
+ZELK_DIA_DIAGONAL_SOLVES(ZELK_DIA_SMOUT_DIAGONAL)
+
 ZELK_END
 
 #endif

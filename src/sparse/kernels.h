@@ -17,6 +17,9 @@ template <class T> struct mv_kernels;
 template <class T> struct mm_kernels;
 // Rows of products and sums of sparse matrices.
 template <class T> struct row_kernels;
+// The same of block matrices. The indices say whether the blocks of the first matrix that the name's letters stand for
+// are stored by columns, then those of the second one, and whether only values are wanted.
+template <class T> struct block_row_kernels;
 // Solves with CSR matrices, a row a call, and with dense triangles; products with matrices as solves keep them.
 template <class T> struct solve_kernels;
 // Steps and sweeps that improve a solution.
@@ -74,6 +77,23 @@ template <class T> struct smooth_kernels;
     static constexpr auto *sor = ZELK_SPARSE(letter##_csr_seq_fw_sor_def);                                             \
     static constexpr auto *sor_split = ZELK_SPARSE(letter##_csr_seq_sym_u_full_fw_sor);                                \
     static constexpr auto *multiply_split = ZELK_SPARSE(letter##_csr_seq_nt_sym_full_u_mv);                            \
+  };                                                                                                                   \
+  template <> struct block_row_kernels<T> {                                                                            \
+    static constexpr auto *by_columns = ZELK_SPARSE(letter##_bsr_ng_n_spmmd_f_ker);                                    \
+    static constexpr auto *by_rows = ZELK_SPARSE(letter##_bsr_ng_n_spmmd_c_ker);                                       \
+    static constexpr decltype(&ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rrr)) spmm[2][2][2] = {                     \
+        {{ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rrr), ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rrr_values)},  \
+         {ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rcr), ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_rcr_values)}}, \
+        {{ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_crr), ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_crr_values)},  \
+         {ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_ccc),                                                            \
+          ZELK_SPARSE(letter##_bsr__g_n_spmm_notr_row_ccc_values)}}};                                                  \
+    static constexpr decltype(&ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rr)) sypr[2][2][2] = {                          \
+        {{ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rr), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rr_values)},            \
+         {ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rc), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_rc_values)}},           \
+        {{ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cr), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cr_values)},            \
+         {ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cc), ZELK_SPARSE(letter##_bsr__g_n_sypr_notr_cc_values)}}};          \
+    static constexpr decltype(&ZELK_SPARSE(letter##_bsr__g_n_syrk_notr_rr)) syrk[2] = {                                \
+        ZELK_SPARSE(letter##_bsr__g_n_syrk_notr_rr), ZELK_SPARSE(letter##_bsr__g_n_syrk_notr_cc)};                     \
   };                                                                                                                   \
   template <> struct row_kernels<T> {                                                                                  \
     static constexpr int32_t data_type = code;                                                                         \

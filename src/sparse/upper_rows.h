@@ -110,15 +110,20 @@ inline segment next_segment(const based_rows &r, index_t k, index_t *skip) {
   return {r.begin(k) + skip[k]++, r.end(k)};
 }
 
-template <class Entries> void fill_syrk(index_t *marker, index_t *skip, index_t row_begin, index_t row_end,
-                                        const based_rows &a, const based_rows &r, const Entries &entries,
-                                        const result_rows &c) {
+// Block kernels leave -2, and no other negative mark, for the columns of A (`resets_met`).
+template <bool resets_met = false, class Entries>
+void fill_syrk(index_t *marker, index_t *skip, index_t row_begin, index_t row_end, const based_rows &a,
+               const based_rows &r, const Entries &entries, const result_rows &c) {
   for (index_t i = row_begin; i < row_end; ++i) {
     if (a.begin(i) >= a.end(i)) continue;
     const index_t start = c.row_ptr[i] - c.base;
     index_t at = start;
-    for (index_t p = a.begin(i); p < a.end(i); ++p)
+    for (index_t p = a.begin(i); p < a.end(i); ++p) {
       at = add_segment<fill::both>(entries, entries.take(p), r, next_segment(r, a.col(p), skip), c, at, -1, marker);
+      if constexpr (resets_met) {
+        if (marker[a.col(p)] < 0) marker[a.col(p)] = -2;
+      }
+    }
     reset_marks(c, start, at, marker);
   }
 }

@@ -12,26 +12,34 @@ static void multiply(const matrix_steps<T> &a, int64_t rows, int64_t columns, in
                      const factors<T, vectors> &x, const extended_product<T> &p) {
   using N = typename A::number;
   using V = typename A::V;
-  constexpr int registers = side<A, vectors>, pass = 16;
+  constexpr int registers = side<A, vectors>, pass = 48;
   constexpr int64_t block = block_rows<A, vectors>;
   const V signs = broadcast<V>(a.conjugates ? -1 : 1);
+  const int64_t line = a.row + a.column;
+  // Short lines follow each other faster than the processor foresees.
+  const int64_t ahead = line * int64_t(sizeof(T)) <= 1024 ? 3 * block * line : 0;
   T *const y = first_element(p.y, rows, p.incy);
   for (int64_t i = 0; i < rows; i += block) {
     row_sums<A, vectors> sums[registers] = {};
     // Column j of a block of diagonals holds elements (i + r, i + r + d + j) in its rows r.
     const int64_t end = std::min(above, columns - 1 - i) + 1;
     for (int64_t d = std::max(-below, 1 - i - block); d < end; d += pass) {
-      const int64_t count = std::min<int64_t>(pass, end - d), begins = -i - d, ends = columns - i - d;
-      N packed[pass * registers], factor[vectors][pass * registers];
-      const matrix_steps<T> diagonals{a.from(i, i + d).a, a.row + a.column, a.column};
-      pack_block<registers>(diagonals, rows - i, count, packed, begins, ends);
+      const int64_t count = std::min<int64_t>(pass, end - d), first = i + d;
+      N packed[pass * registers];
+      const matrix_steps<T> diagonals{a.from(i, first).a, line, a.column};
+      pack_block<registers>(diagonals, rows - i, count, packed, -first, columns - first);
+      typename A::wide factor[vectors][pass + block] = {};
       for (int v = 0; v < vectors; ++v) {
-        const matrix_steps<T> moving{x.x[v] + (i + d) * x.inc, x.inc, x.inc};
-        pack_block<registers>(moving, rows - i, count, factor[v], begins, ends);
+        for (int64_t j = std::max<int64_t>(0, -first); j < std::min(count + block - 1, columns - first); ++j)
+          factor[v][j] = as<typename A::wide>(load<T>(x.x[v] + (first + j) * x.inc));
       }
+      const T *const later = a.a + i * line + (d + below) * block + ahead;
       add_columns<A, vectors>(
           count, sums, [&](int64_t c, int r, int v) __attribute__((always_inline)) {
-            return A::product(factor[v][c * registers + r], turned(packed[c * registers + r], signs));
+            if (v == 0 && r * A::width * sizeof(T) % 64 == 0)
+              _mm_prefetch(later + c * block + r * A::width, _MM_HINT_T0);
+            const N element = turned(packed[c * registers + r], signs);
+            return A::product(load_lanes<N>(factor[v] + c + r * A::width), element);
           });
     }
     store_results<A, vectors>({.beta_first = true}, p.alpha, p.beta, std::min(block, rows - i), sums, y + i * p.incy,

@@ -9,13 +9,14 @@ template <class A, int vectors, class T> static void multiply(const matrix_steps
                                                               const factors<T, vectors> &x, const update &how,
                                                               const extended_product<T> &p) {
   // Rows that lie along memory are taken together with hundreds of others, so that a pass reads whole columns.
-  constexpr int64_t room = 16384 / sizeof(row_sums<A, vectors>);
+  constexpr int registers = side<A, vectors>;
+  constexpr int64_t room = 16384 / sizeof(row_sums<A, vectors>[registers]) * registers;
   row_sums<A, vectors> sums[room];
   const int64_t strip = a.row == 1 ? room * A::width : block_rows<A, vectors>;
   T *const y = first_element(p.y, rows, p.incy);
   for (int64_t i = 0; i < rows; i += strip) {
     const int64_t count = std::min(strip, rows - i);
-    std::fill_n(sums, std::min(room, (count / block_rows<A, vectors> + 1) * side<A, vectors>), row_sums<A, vectors>{});
+    std::fill_n(sums, std::min(room, (count / block_rows<A, vectors> + 1) * registers), row_sums<A, vectors>{});
     if (how.forms_sums) add_rectangle<A, vectors>(a.from(i, 0), count, columns, x, sums);
     store_results<A, vectors>(how, p.alpha, p.beta, count, sums, y + i * p.incy, p.incy);
   }

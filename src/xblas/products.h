@@ -23,6 +23,8 @@ template <class T> struct extended_product {
 template <class T> void multiply_general(const extended_product<T> &p, int32_t trans, int64_t m, int64_t n);
 template <class T>
 void multiply_band(const extended_product<T> &p, int32_t trans, int64_t m, int64_t n, int64_t kl, int64_t ku);
-template <class T> void multiply_symmetric(const extended_product<T> &p, bool hermitian, int32_t uplo, int64_t n);
+// The sums of at most `strip` rows, in whole blocks, are formed together.
+template <class T> void multiply_symmetric(const extended_product<T> &p, bool hermitian, int32_t uplo, int64_t n,
+                                           int64_t strip = INT64_MAX);
 
 } // namespace zelk

@@ -30,9 +30,12 @@ template <class T, int vectors> struct factors {
 
 template <class A, int vectors> using row_sums = abreast<typename A::sum, vectors>;
 // Registers of rows that run side by side: as many as there are registers for their sums.
-template <class A, int vectors>
-inline constexpr int side = std::max(1, 4 / vectors / (is_complex<typename A::element> ? 2 : 1));
-template <class A, int vectors> inline constexpr int64_t block_rows = side<A, vectors> *A::width;
+template <class A, int vectors> inline constexpr int side = [] {
+  if (is_complex<typename A::element>) return vectors == 1 ? 2 : 1;
+  if (A::is_extra && std::is_same_v<typename A::element, float> && vectors == 1) return 5; // few operations, long waits
+  return 4 / vectors;
+}();
+template <class A, int vectors> inline constexpr int64_t block_rows = int64_t{A::width} * side<A, vectors>;
 
 // ---- elements into lanes ----
 
@@ -44,8 +47,8 @@ template <class N> constexpr int lane_order(int lane) {
     return lane;
 }
 
-// As many elements of as many rows: tile[j] gets column j.
-template <class N, class T> ZELK_INLINE void load_transposed(const T *a, int64_t line, N (&tile)[lanes<N>]) {
+// As many elements of as many rows. Column j goes to to[j * step].
+template <int step, class N, class T> ZELK_INLINE void load_transposed(const T *a, int64_t line, N *to) {
   constexpr int width = lanes<N>;
   using V = real_of<N>;
   V re[width], im[width];
@@ -64,9 +67,9 @@ template <class N, class T> ZELK_INLINE void load_transposed(const T *a, int64_t
 #pragma GCC unroll 8
   for (int i = 0; i < width; ++i) {
     if constexpr (is_complex<N>)
-      tile[lane_order<N>(i)] = {re[i], im[i]};
+      to[lane_order<N>(i) * step] = {re[i], im[i]};
     else
-      tile[i] = re[i];
+      to[i * step] = re[i];
   }
 }
 
@@ -75,29 +78,32 @@ template <class N, class T> ZELK_INLINE void load_transposed(const T *a, int64_t
 template <int registers, class N, class T> void pack_block(const matrix_steps<T> &a, int64_t rows, int64_t columns,
                                                            N *to, int64_t begin = 0, int64_t end = INT64_MAX) {
   constexpr int64_t width = lanes<N>;
-  for (int64_t i = 0; i < registers * width; i += width) {
+  for (int64_t i = 0; i < registers * width; i += width, ++to) {
     for (int64_t j = 0; j < columns; j += width) {
+      const int64_t count = std::min(width, columns - j);
       const T *const first = a.from(i, j).a;
-      N tile[width];
-      if (i + width > rows || j + width > columns || i + j < begin || end - (i + j) < 2 * width - 1) {
-        for (int64_t c = 0; c < width; ++c) {
+      N *const tile = to + j * registers;
+      if (i >= rows) {
+        for (int64_t c = 0; c < count; ++c) tile[c * registers] = N{};
+      } else if (i + width > rows || i + j < begin || end - (i + j) < width + count - 1) {
+        for (int64_t c = 0; c < count; ++c) {
           T column[width] = {};
           for (int64_t r = 0; r < width; ++r) {
             const int64_t both = i + r + j + c;
-            if (i + r < rows && j + c < columns && both >= begin && both < end)
-              column[r] = load<T>(first + r * a.row + c * a.column);
+            if (i + r < rows && both >= begin && both < end) column[r] = load<T>(first + r * a.row + c * a.column);
           }
-          tile[c] = load_lanes<N>(column);
+          tile[c * registers] = load_lanes<N>(column);
         }
-      } else if (a.row != 1 && a.column == 1) {
-        load_transposed(first, a.row, tile);
+      } else if (a.row != 1 && a.column == 1 && count == width) {
+        for (int64_t r = 0; r < width && j * sizeof(T) % 64 == 0; ++r)
+          _mm_prefetch(first + r * a.row + 32, _MM_HINT_T0);
+        load_transposed<registers>(first, a.row, tile);
       } else {
-        for (int64_t c = 0; c < width; ++c) {
+        for (int64_t c = 0; c < count; ++c) {
           const T *const column = first + c * a.column;
-          tile[c] = a.row == 1 ? load_lanes<N>(column) : gather<N>(column, a.row);
+          tile[c * registers] = a.row == 1 ? load_lanes<N>(column) : gather<N>(column, a.row);
         }
       }
-      for (int64_t c = 0; c < std::min(width, columns - j); ++c) to[(j + c) * registers + i / width] = tile[c];
     }
   }
 }
@@ -109,23 +115,22 @@ template <class A, int vectors, class Term>
 ZELK_INLINE void add_columns(int64_t columns, row_sums<A, vectors> *sums, const Term &term) {
   constexpr int registers = side<A, vectors>;
   row_sums<A, vectors> sum[registers];
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int r = 0; r < registers; ++r) sum[r] = sums[r];
   for (int64_t j = 0; j < columns; ++j) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int r = 0; r < registers; ++r) {
 #pragma GCC unroll 2
       for (int v = 0; v < vectors; ++v) sum[r].of[v] = sum[r].of[v] + term(j, r, v);
     }
   }
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int r = 0; r < registers; ++r) sums[r] = sum[r];
 }
 
 // An element of x in all lanes.
 template <class A, class T> ZELK_INLINE typename A::number spread_factor(const T *x) {
-  using R = lane_type<typename A::V>;
-  return spread<typename A::number>(as<std::conditional_t<is_complex<T>, complex_of<R>, R>>(load<T>(x)));
+  return spread<typename A::number>(as<typename A::wide>(load<T>(x)));
 }
 
 // Conjugated where `signs` are negative.
@@ -143,17 +148,25 @@ template <class A, int vectors, class T> void add_rectangle(const matrix_steps<T
   constexpr int64_t width = A::width, block = block_rows<A, vectors>;
   const V signs = broadcast<V>(a.conjugates ? -1 : 1);
   const int64_t pass = a.row == 1 && rows > block ? 8 : most; // more columns than 8 are more than memory serves well
+  const int64_t ahead = rows > block ? 4 * block : 8 * a.column;
   for (int64_t j = 0; j < columns; j += pass) {
     const int64_t count = std::min(pass, columns - j);
-    const factors<T, vectors> by = x.from(j);
-    const auto factor = [&](int64_t c, int v) { return spread_factor<A>(by.x[v] + c * by.inc); };
+    typename A::wide factor[vectors][most];
+    for (int v = 0; v < vectors; ++v) {
+      for (int64_t c = 0; c < count; ++c) factor[v][c] = as<typename A::wide>(load<T>(x.x[v] + (j + c) * x.inc));
+    }
+    const auto product = [&](N element, int64_t c, int v) __attribute__((always_inline)) {
+      return A::product(turned(element, signs), spread<N>(factor[v][c]));
+    };
     int64_t i = 0;
     if (a.row == 1) {
       for (; rows - i >= block; i += block) {
         const T *const first = a.from(i, j).a;
         add_columns<A, vectors>(
             count, sums + i / width, [&](int64_t c, int r, int v) __attribute__((always_inline)) {
-              return A::product(turned(load_lanes<N>(first + c * a.column + r * width), signs), factor(c, v));
+              const T *const from = first + c * a.column + r * width;
+              if (v == 0 && r * width * sizeof(T) % 64 == 0) _mm_prefetch(from + ahead, _MM_HINT_T0);
+              return product(load_lanes<N>(from), c, v);
             });
       }
     }
@@ -162,7 +175,7 @@ template <class A, int vectors, class T> void add_rectangle(const matrix_steps<T
       pack_block<registers>(a.from(i, j), rows - i, count, packed);
       add_columns<A, vectors>(
           count, sums + i / width, [&](int64_t c, int r, int v) __attribute__((always_inline)) {
-            return A::product(turned(packed[c * registers + r], signs), factor(c, v));
+            return product(packed[c * registers + r], c, v);
           });
     }
   }

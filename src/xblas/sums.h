@@ -18,7 +18,8 @@ template <class T, class P> struct arithmetic {
   using element = T;
   using V = reg<std::conditional_t<is_extra, double, P>>;
   using part = std::conditional_t<is_extra, double_double<V>, V>;
-  using number = std::conditional_t<is_complex<T>, split<V>, V>; // an element, widened
+  using wide = std::conditional_t<is_complex<T>, complex_of<lane_type<V>>, lane_type<V>>; // an element, widened
+  using number = std::conditional_t<is_complex<T>, split<V>, V>;                          // several, in lanes
   using sum = std::conditional_t<is_complex<T>, split<part>, part>;
   static constexpr int width = lanes<V>;
 

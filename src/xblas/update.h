@@ -18,8 +18,7 @@ template <class A, int vectors, class T> void store_results(const update &how, T
                                                             int64_t incy) {
   using N = typename A::number;
   constexpr int64_t width = A::width;
-  using W = std::conditional_t<is_complex<T>, complex_of<lane_type<typename A::V>>, lane_type<typename A::V>>;
-  const N by_alpha = spread<N>(as<W>(alpha)), by_beta = spread<N>(as<W>(beta));
+  const N by_alpha = spread<N>(as<typename A::wide>(alpha)), by_beta = spread<N>(as<typename A::wide>(beta));
   for (int64_t i = 0; i < rows; i += width, ++sums) {
     const int64_t count = std::min(width, rows - i);
     T apart[width] = {};

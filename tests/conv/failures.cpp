@@ -90,6 +90,28 @@ TEST(executions, take_lines_of_some_length_and_precision) {
   EXPECT_EQ(status(CONV_DIRECT, 5, CONV_DOUBLE), -2332);
 }
 
+// Two lines beyond the engine's reach have other transforms, which ask for memory first.
+TEST(executions, find_transforms_for_two_long_lines) {
+  const struct {
+    int32_t nx, ny;
+  } cases[] = {{1 << 25, (1 << 25) + 2}, {(1 << 24) + 1, 1 << 26}};
+  zelk_core_refuse_allocations(1);
+  for (const auto &[nx, ny] : cases) {
+    const int32_t nz = nx + ny - 1, one = 1, start = 0;
+    double x = 0, z = 0;
+    const conv_problem problem{.convolves = true,
+                               .rank = 1,
+                               .x = {&x, &nx, {1}},
+                               .y = {&x, &ny, {1}},
+                               .z = {&z, &nz, {1}},
+                               .start = &start,
+                               .decimation = &one,
+                               .short_indices = true};
+    EXPECT_EQ((conv_line_fft<double, double>(problem)), -2001) << nx << " " << ny;
+  }
+  zelk_core_refuse_allocations(0);
+}
+
 // Some methods count the whole result's elements in 32 bits.
 TEST(executions, refuse_too_long_results) {
   const int32_t sizes[] = {INT32_MAX, INT32_MAX}, one[] = {1, 1}, none[] = {0, 0};

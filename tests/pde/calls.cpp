@@ -213,6 +213,24 @@ TEST(solver_calls, refuse_what_was_not_committed) {
   EXPECT_EQ(zelk_core_live_blocks(), live);
 }
 
+// Sides that go together, but want another transform than the one that stands.
+TEST(solver_calls, refuse_other_sides_than_the_commits) {
+  for (kind k : {plane, space, free_steps}) {
+    for (const char *letters : {"DDDDDD", "NNNNNN", "DNDNDN", "PPPPPP"}) {
+      for (int64_t side : {0, 1, 2}) {
+        problem<float> p(k, letters);
+        p.ints[1] = p.ints[2] = 0;
+        EXPECT_EQ(p.commit(), 0) << k;
+        int64_t *const sides = p.ints + (k == plane ? 6 : 8);
+        const bool same = sides[0] == side && sides[1] == side;
+        sides[0] = sides[1] = side;
+        EXPECT_EQ(p.solve(), same ? 0 : -100) << k << letters << side;
+        EXPECT_EQ(p.free(), 0);
+      }
+    }
+  }
+}
+
 TEST(solver_calls, survive_every_failing_allocation) {
   const int64_t live = zelk_core_live_blocks();
   for (kind k : {plane, space, free_steps, sphere, half_sphere}) {

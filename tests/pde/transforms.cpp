@@ -175,6 +175,26 @@ TEST(trig_transforms, check_their_parameters_and_ends) {
   }
 }
 
+// Of another length than the commit's.
+TEST(trig_transforms, notice_a_changed_length) {
+  for (int64_t type = 0; type < 6; ++type) {
+    const int64_t n = 2000;
+    std::vector<double> f(n + 1), params(table_length(n, type));
+    int64_t int_params[20], status;
+    dfti_node *handle = nullptr;
+    api<double>::tt_init(&n, &type, int_params, params.data(), &status);
+    int_params[1] = 0;
+    api<double>::tt_commit(f.data(), &handle, int_params, params.data(), &status);
+    for (const auto transform : {api<double>::tt_forward, api<double>::tt_backward}) {
+      int_params[0] = 101;
+      int_params[6] = 0;
+      transform(f.data(), &handle, int_params, params.data(), &status);
+      EXPECT_EQ(status, -1000) << type;
+    }
+    zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
+  }
+}
+
 TEST(trig_transforms, fail_with_a_status) {
   const int64_t live = zelk_core_live_blocks();
   for (int64_t n : {600, 601}) {

@@ -297,6 +297,10 @@ TEST(sparse_products, with_the_own_transpose) {
                 whole(i, j) = fill == sparse_lower ? x : mirrored;
                 whole(j, i) = fill == sparse_lower ? mirrored : x;
               }
+              // Imaginary parts on a Hermitian matrix's diagonal don't count.
+              if constexpr (is_complex<T>) {
+                if (type == sparse_hermitian) whole(i, i).im = 0;
+              }
             }
             const auto want = upper(left * whole * right);
             const stored_matrix<T> middle(b, {.base = 1 - how.base, .three_array = how.three_array});

@@ -49,8 +49,9 @@ template <class T> std::vector<T> spread(const std::vector<T> &logical, int64_t 
   return all;
 }
 template <class T> std::vector<T> gathered(const guarded<T> &x, int64_t n, int64_t inc) {
+  const std::vector<T> all = x.values(); // x may lie at an odd address
   std::vector<T> logical(n);
-  for (int64_t i = 0; i < n; ++i) logical[i] = x.data()[at(i, n, inc)];
+  for (int64_t i = 0; i < n; ++i) logical[i] = all[at(i, n, inc)];
   return logical;
 }
 

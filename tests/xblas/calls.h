@@ -30,20 +30,21 @@ template <class T> struct xblas_call {
   int32_t form;
   int64_t m, n, kl, ku;
   extended_product<T> p;
+  int64_t strip = 0; // rows of a symmetric matrix that are taken together, if not as many as possible
 };
 
-// Through the export, unless the matrix is stored by rows.
+// Through the export, which takes neither matrices stored by rows nor the length of a strip.
 template <class T> void run(const xblas_call<T> &c) {
   using of = xblas_exports<T>;
   const auto &p = c.p;
   const bool symmetric = c.name == routine::symv || c.name == routine::hemv;
-  if (p.order != ZELK_BLAS_COLUMNS) {
+  if (p.order != ZELK_BLAS_COLUMNS || c.strip) {
     if (c.name == routine::gemv)
       multiply_general(p, c.form, c.m, c.n);
     else if (c.name == routine::gbmv)
       multiply_band(p, c.form, c.m, c.n, c.kl, c.ku);
     else
-      multiply_symmetric(p, c.name == routine::hemv, c.form, c.n);
+      multiply_symmetric(p, c.name == routine::hemv, c.form, c.n, c.strip ? c.strip : INT64_MAX);
   } else if (symmetric && p.tail) {
     (c.name == routine::hemv ? of::hemv2 : of::symv2)(&c.form, &c.n, &p.alpha, p.a, &p.lda, p.x, p.tail, &p.incx,
                                                       &p.beta, p.y, &p.incy, &p.prec);

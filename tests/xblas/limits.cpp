@@ -99,6 +99,25 @@ TEST(Xblas, NothingToDo) {
   }
 }
 
+// An overflow in one part meets the imaginary zero of alpha = 1, unless that factor is left out.
+TEST(Xblas, SumsTimesOne) {
+  using T = zelk_complex_double;
+  const struct {
+    routine name;
+    bool two, scales, scales_alone; // with beta = 1, and with beta = 0
+  } cases[] = {{routine::gemv, false, true, false},  {routine::gemv, true, false, false},
+               {routine::gbmv, false, true, true},   {routine::gbmv, true, true, true},
+               {routine::symv, false, false, false}, {routine::symv, true, true, true}};
+  for (const auto &[name, two, scales, scales_alone] : cases) {
+    for (double beta : {1, 0}) {
+      const auto c = call<T>(name, 1, 1, {1, 0}, {beta, 0}, ZELK_BLAS_DOUBLE);
+      const T y = result(c, {{1e200, 0}}, {{0, 1e200}}, {{0, 0}}, std::vector<T>(two))[0];
+      EXPECT_EQ(std::isnan(y.re), beta == 1 ? scales : scales_alone) << int(name) << two << beta;
+      EXPECT_EQ(y.im, inf);
+    }
+  }
+}
+
 TEST(Xblas, InfinitiesReachNoOtherRow) {
   for_each_type([]<class T>(T) {
     const int64_t n = 40;

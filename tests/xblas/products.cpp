@@ -80,7 +80,8 @@ template <class T> std::string describe(const xblas_call<T> &c) {
   std::ostringstream text;
   text << "sdcz"[is_complex<T> * 2 + (sizeof(real_of<T>) == 8)] << names[int(c.name)] << (c.p.tail ? "2" : "")
        << ", order " << c.p.order << ", form " << c.form << ", precision " << c.p.prec << ", " << c.m << " by " << c.n
-       << ", band " << c.kl << " " << c.ku << ", alpha " << in_hex(c.p.alpha) << ", beta " << in_hex(c.p.beta);
+       << ", strip " << c.strip << ", band " << c.kl << " " << c.ku << ", alpha " << in_hex(c.p.alpha) << ", beta "
+       << in_hex(c.p.beta);
   return text.str();
 }
 
@@ -151,6 +152,25 @@ TEST(Xblas, TallAndWideMatrices) {
           c.p.prec = prec;
           c.p.alpha = c.p.beta = number<T>(0.3, 0.1);
           check_call(c, prec, placements[prec % 6]);
+          if (testing::Test::HasFatalFailure()) return;
+        }
+      }
+    });
+  });
+}
+
+// Triangles whose sums are formed in strips, and in one: then an element serves both of its rows at once.
+TEST(Xblas, LargeTriangles) {
+  for_each_type([]<class T>(T) {
+    for_each_call<T>([](xblas_call<T> c) {
+      if (c.name < routine::symv) return;
+      for (int32_t prec : precisions) {
+        for (int64_t strip : {0, 32, 64}) {
+          c.m = c.n = 150 + prec % 2 * 10; // whole blocks and others
+          c.strip = strip;
+          c.p.prec = prec;
+          c.p.alpha = c.p.beta = number<T>(0.3, 0.1);
+          check_call(c, prec, placements[strip % 6]);
           if (testing::Test::HasFatalFailure()) return;
         }
       }

@@ -1,5 +1,5 @@
 // One dimension by transforms: the engine convolves real lines, one for real data, four for complex ones. A correlation
-// is the convolution with x reversed.
+// is the convolution with x reversed. Two lines that are too long for it go the way of arrays with more dimensions.
 #include "conv/copy.h"
 #include "kpx/kpx.h"
 
@@ -82,8 +82,15 @@ static int32_t convolve_complex(const conv_problem &p, conv_box<const T> x, conv
   return CONV_OK;
 }
 
+// Whether the engine has room for the transforms of two lines.
+template <class R> static bool fit(int64_t nx, int64_t ny) {
+  constexpr int64_t longest = sizeof(R) == 4 ? 1 << 27 : 1 << 26;
+  return nx + ny - 1 <= longest || std::min(nx, ny) <= longest / 4;
+}
+
 template <class T, class S> int32_t conv_line_fft(const conv_problem &p) {
   if (const int32_t status = check_line(p)) return status;
+  if (!fit<real_of<S>>(p.x.shape[0], p.y.shape[0])) return conv_box_fft<T, S>(p);
   conv_box<const T> x = box_of<const T>(p.x, 1);
   const conv_box<const T> y = box_of<const T>(p.y, 1);
   if (!p.convolves) x = x.reversed();

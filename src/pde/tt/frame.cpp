@@ -112,6 +112,7 @@ static int64_t transform(T *f, dfti_node **handle, const int64_t *int_params, co
   if (uint64_t(type) > 5) return refuse(3, tt_bad_parameter);
   if (n == 0) return forward ? refuse(6, tt_bad_call) : 0; // changed since the commit
   const line<T> t = {type == 3 && !raw ? f + 1 : f, n, params, handle, int_params, forward};
+  if (!*handle || (*handle)->length != n) return t.fail(DFT_INVALID);
   if (const int64_t status = run_type(type, t)) return status;
   const bool inner = type == 0 && !forward;
   if (!raw) scale(f, inner, inner || type >= 4 ? n - 1 : n, forward ? T(1) / T(n) : T(0.5));

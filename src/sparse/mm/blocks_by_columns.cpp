@@ -26,12 +26,13 @@ template <class T, class N, int rows> struct ending_with_beta {
 
 // Blocks of any size, one column after the other.
 template <class T, class N, int rows> struct by_single_columns : ending_with_beta<T, N, rows> {
-  static constexpr int run = 1;
-  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
+  static constexpr taking products = taking::singly;
+  static constexpr int run = 0;
+  ZELK_INLINE void add(N &sum, N a, N x, int) const {
     if constexpr (!is_complex<T> && rows == 4)
-      sum = fma(a(0), this->alpha * x(0), sum);
+      sum = fma(a, this->alpha * x, sum);
     else
-      sum = plain_step::add<N, false>(sum, times<N>(this->alpha, a(0)), x(0));
+      sum = plain_step::add<N, false>(sum, times<N>(this->alpha, a), x);
   }
 };
 
@@ -39,6 +40,7 @@ template <class T, class N, int rows> struct by_single_columns : ending_with_bet
 
 // Blocks of 2 and 3 by rows: alpha meets the sum of a block's row.
 template <class T, class N, int rows> struct by_real_rows : ending_with_beta<T, N, rows> {
+  static constexpr taking products = taking::at_once;
   static constexpr int run = rows;
   template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int r) const {
     const int first = rows == 2 ? 1 - r : 0, second = rows == 2 ? r : 1;
@@ -50,15 +52,15 @@ template <class T, class N, int rows> struct by_real_rows : ending_with_beta<T, 
 
 // Blocks of 2 and 3 by columns: one sum for the whole block row, which alpha meets at the end.
 template <class T, class N, int rows> struct running_through {
+  static constexpr taking products = taking::singly;
   static constexpr int run = rows;
   N alpha, beta;
   bool reads_c;
 
   template <class Old> ZELK_INLINE N start(const Old &, int) const { return N{}; }
-  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int r) const {
+  ZELK_INLINE void add(N &sum, N a, N x, int r) const {
     const bool rounded = lanes<N> == 1 && r == 2; // in a last column by itself
-    unrolled<run>([&]<int k>()
-                      __attribute__((always_inline)) { sum = rounded ? sum + a(k) * x(k) : fma(a(k), x(k), sum); });
+    sum = rounded ? sum + a * x : fma(a, x, sum);
   }
   template <class Old> ZELK_INLINE N finish(N sum, const Old &old, int r) const {
     if (!reads_c) return alpha * sum;
@@ -68,17 +70,15 @@ template <class T, class N, int rows> struct running_through {
 
 // Other blocks by columns: each adds a sum of its own to beta·C. In the last row of an odd number all is rounded.
 template <class T, class N, int rows> struct by_whole_blocks {
+  static constexpr taking products = taking::apart;
   static constexpr int run = 0;
   N alpha, beta;
   bool reads_c;
-  int64_t size;
 
   template <class Old> ZELK_INLINE N start(const Old &old, int) const { return reads_c ? beta * old() : N{}; }
-  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
-    N own{};
-    for (int64_t k = 0; k < size; ++k) own = rows == 1 ? own + a(k) * x(k) : fma(a(k), x(k), own);
-    sum = rows == 1 ? alpha * own + sum : fma(alpha, own, sum);
-  }
+  ZELK_INLINE N begin(int) const { return N{}; }
+  ZELK_INLINE void add(N &own, N a, N x, int) const { own = rows == 1 ? own + a * x : fma(a, x, own); }
+  ZELK_INLINE void join(N &sum, N own, int) const { sum = rows == 1 ? alpha * own + sum : fma(alpha, own, sum); }
   template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
 };
 
@@ -86,6 +86,7 @@ template <class T, class N, int rows> struct by_whole_blocks {
 
 // Blocks of 2 and 3. The imaginary part has two kinds of products, and every row an order of its own.
 template <class T, class N, int rows, bool blocks_by_columns> struct by_complex_rows : ending_with_beta<T, N, rows> {
+  static constexpr taking products = taking::at_once;
   static constexpr int run = rows;
   using V = real_of<N>;
 
@@ -127,11 +128,12 @@ private:
 
 // Other blocks by rows, with 32-bit indices: a row's terms are rounded, and meet in fours.
 template <class T, class N, int rows> struct by_rounded_fours : ending_with_beta<T, N, rows> {
+  static constexpr taking products = taking::at_once;
   static constexpr int run = 0;
   int64_t size;
 
   template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
-    const auto add_term = [&](N &to, int64_t k, bool) __attribute__((always_inline)) {
+    const auto add_term = [&](N & to, int64_t k, bool) __attribute__((always_inline)) {
       to = plain_step::add<N, true>(to, times<N>(this->alpha, a(k)), x(k));
     };
     sum = sum_row<rounded_by_4>(0, size, one_at_a_time<N>(add_term), sum);
@@ -147,8 +149,9 @@ __attribute__((noinline)) static void multiply_tile(const block_product<T, layou
   rules.alpha = spread<N>(by.alpha);
   rules.beta = spread<N>(by.beta);
   rules.reads_c = !is_zero(by.beta);
-  if constexpr (Rules::run == 0) rules.size = p.a.size;
-  p.template multiply_tile<tile_shape{rows, registers, Rules::run, partial}, N>(i, row, column, count, rules);
+  if constexpr (requires { rules.size; }) rules.size = p.a.size;
+  p.template multiply_tile<tile_shape{rows, registers, partial, Rules::products, Rules::run}, N>(i, row, column, count,
+                                                                                                 rules);
 }
 
 // Blocks of `rows` rows, or of any number if that is 0.
@@ -165,7 +168,7 @@ static void multiply_tiles(int64_t start, int64_t end, const block_product<T, la
       else
         multiply_rows.template operator()<rows>(0);
     };
-    p.template each_columns<parts_last>(multiply, last_apart);
+    p.template each_columns<registers_for<T>(rows > 0 ? rows : 4), parts_last>(multiply, last_apart);
   }
 }
 

@@ -4,8 +4,24 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// The last column of single complex matrices may add products as a whole.
+// Longer runs of real numbers: column after column, for all rows of a tile.
+template <class T, class N, int run> struct rules_for_runs {
+  static constexpr taking products = taking::apart;
+  N alpha, beta;
+  bool reads_c;
+
+  template <class Old> ZELK_INLINE N start(const Old &, int) const { return N{}; }
+  ZELK_INLINE N begin(int) const { return broadcast<N>(lane_type<N>(-0.0)); } // the first product is rounded
+  ZELK_INLINE void add(N &own, N a, N x, int) const { own = fma(a, x, own); }
+  ZELK_INLINE void join(N &sum, N own, int) const { sum = fma(own, alpha, sum); }
+  template <class Old> ZELK_INLINE N finish(N sum, const Old &old, int) const {
+    return reads_c ? fma(beta, old(), sum) : sum;
+  }
+};
+
+// All others. The last column of single complex matrices may add products as a whole.
 template <class T, class N, int run, bool whole> struct rules_by_rows {
+  static constexpr taking products = taking::at_once;
   N alpha, beta;
   bool reads_c;
 
@@ -53,8 +69,11 @@ private:
 template <class T, class N, int rows, int registers, int run, bool partial>
 __attribute__((noinline)) static void multiply_tile(const block_product<T, layout::row_major> &p, scalars<T> by,
                                                     int64_t i, int64_t row, int64_t column, int64_t count) {
-  const rules_by_rows<T, N, run, lanes<N> == 1> rules{spread<N>(by.alpha), spread<N>(by.beta), !is_zero(by.beta)};
-  p.template multiply_tile<tile_shape{rows, registers, run, partial}, N>(i, row, column, count, rules);
+  using rules_of = std::conditional_t<!is_complex<T> && (run > 2), rules_for_runs<T, N, run>,
+                                      rules_by_rows<T, N, run, lanes<N> == 1>>;
+  const rules_of rules{spread<N>(by.alpha), spread<N>(by.beta), !is_zero(by.beta)};
+  p.template multiply_tile<tile_shape{rows, registers, partial, rules_of::products, run}, N>(i, row, column, count,
+                                                                                             rules);
 }
 
 // Block rows whose blocks are taken in tiles of so many rows, and in runs of so many columns.
@@ -71,7 +90,8 @@ template <int rows, int run, class T> static void multiply_tiles(int64_t start, 
         for (int64_t row = 0; row < p.a.size; row += rows)
           multiply_tile<T, N, rows, registers, run, partial>(p, by, i, row, column, count);
     };
-    p.template each_columns<std::is_same_v<T, zelk_complex_float> && run != 8>(multiply, last_apart);
+    p.template each_columns<registers_for<T>(rows > 0 ? rows : 4), std::is_same_v<T, zelk_complex_float> && run != 8>(
+        multiply, last_apart);
   }
 }
 

@@ -103,8 +103,7 @@ template <class V> static ZELK_INLINE V scaled_single(zelk_complex_float alpha, 
 }
 
 // What becomes of C. `has_first`: the register begins with the first column of a group.
-template <row_kind rows, class T, class V>
-static ZELK_INLINE V scaled(T alpha, V s, T beta, V c, bool has_first) {
+template <row_kind rows, class T, class V> static ZELK_INLINE V scaled(T alpha, V s, T beta, V c, bool has_first) {
   if constexpr (!is_complex<T>) {
     return scaled_sum<scaling_order::alpha_s_y>(alpha, s, beta, c);
   } else if constexpr (!is_double_complex<T>) {
@@ -113,9 +112,8 @@ static ZELK_INLINE V scaled(T alpha, V s, T beta, V c, bool has_first) {
     const V by_alpha = broadcast_element<V>(alpha), by_beta = broadcast_element<V>(beta);
     const V others = joined(c, by_beta, s, by_alpha);
     if (!has_first) return others;
-    return replace_first<T>(others, rows == row_kind::is_long
-                                        ? scaled_sum<scaling_order::y_s_alpha>(alpha, s, beta, c)
-                                        : joined(by_alpha, s, by_beta, c));
+    return replace_first<T>(others, rows == row_kind::is_long ? scaled_sum<scaling_order::y_s_alpha>(alpha, s, beta, c)
+                                                              : joined(by_alpha, s, by_beta, c));
   }
 }
 
@@ -138,8 +136,7 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
       const int64_t at = j + r * width;
       const V s = sums.of[r], alpha = broadcast_element<V>(p.alpha);
       V result = is_double_complex<T> ? times<T>(s, alpha) : times<T>(alpha, s);
-      if (reads_c)
-        result = scaled<rows>(p.alpha, s, p.beta, p.c.template load_row<V>(i, at), r * width % group == 0);
+      if (reads_c) result = scaled<rows>(p.alpha, s, p.beta, p.c.template load_row<V>(i, at), r * width % group == 0);
       T each[width];
       store(each, result);
 #pragma GCC unroll 8
@@ -180,13 +177,8 @@ using namespace zelk::ZELK_WIDTH;
 
 #define KERNEL(letter, T)                                                                                              \
   int64_t ZELK_SPARSE(letter##_csr_ng_n_mm_f_ker) ZELK_SPARSE_MM(index_t, , T) {                                       \
-    multiply_by_columns<T>({start,                                                                                     \
-                            end,                                                                                       \
-                            {values, col_indx, rows_start, rows_end, base},                                            \
-                            {b, ldb},                                                                                  \
-                            {c, ldc, 0, n},                                                                            \
-                            alpha,                                                                                     \
-                            beta});                                                                                    \
+    multiply_by_columns<T>(                                                                                            \
+        {start, end, {values, col_indx, rows_start, rows_end, base}, {b, ldb}, {c, ldc, 0, n}, alpha, beta});          \
     return 0;                                                                                                          \
   }
 KERNEL(s, float)

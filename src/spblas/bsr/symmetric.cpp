@@ -78,6 +78,56 @@ template <int size, class T> struct small_symmetric {
   }
 };
 
+// The same for real blocks of 4, whose lines fill a register.
+template <class T> struct symmetric_of_4 {
+  using V = reg<T, 4>;
+  V alpha, diagonal, others;
+
+  explicit symmetric_of_4(T alpha, int64_t) : alpha(broadcast<V>(alpha)) {}
+
+  ZELK_INLINE void begin_row() { diagonal = others = V{}; }
+
+  static ZELK_INLINE V dots(V (&lines)[4], V x) {
+    V products[4];
+#pragma GCC unroll 4
+    for (int p = 0; p < 4; ++p) products[p] = lines[p] * x;
+    transpose(products);
+    return (products[0] + products[2]) + (products[1] + products[3]);
+  }
+  static ZELK_INLINE V updates(V (&lines)[4], const T *x) {
+    V sum = lines[0] * broadcast<V>(load<T>(x));
+#pragma GCC unroll 3
+    for (int p = 1; p < 4; ++p) sum = fma(lines[p], broadcast<V>(load<T>(x + p)), sum);
+    return sum;
+  }
+
+  ZELK_INLINE void add_block(const T *block, bool column_major, const T *x, const T *own_x, T *y, T *) {
+    V lines[4];
+#pragma GCC unroll 4
+    for (int p = 0; p < 4; ++p) lines[p] = load<V>(block + 4 * p);
+    const V along = dots(lines, load<V>(column_major ? own_x : x)), across = updates(lines, column_major ? x : own_x);
+    others = fma(alpha, column_major ? across : along, others);
+    store(y, fma(alpha, column_major ? along : across, load<V>(y)));
+  }
+
+  ZELK_INLINE void add_diagonal(const T *block, bool, bool ends, const T *x, T *) {
+    T whole[4][4];
+    for (int p = 0; p < 4; ++p) {
+      for (int q = p; q < 4; ++q) whole[p][q] = whole[q][p] = load<T>(block + (ends ? 4 * q + p : 4 * p + q));
+    }
+    V lines[4];
+    for (int p = 0; p < 4; ++p) lines[p] = load<V>(whole[p]);
+    diagonal = fma(alpha, updates(lines, x), diagonal);
+  }
+
+  // Sums of zeros only leave y as it is.
+  ZELK_INLINE void end_row(T *y) const {
+    for (const V &s : {others, diagonal}) {
+      if (s[0] != 0 || s[1] != 0 || s[2] != 0 || s[3] != 0) store(y, load<V>(y) + s);
+    }
+  }
+};
+
 // All others add line by line, and alpha meets every entry.
 template <class T> struct symmetric_lines {
   scaled_lines<T> lines;
@@ -96,7 +146,8 @@ template <class T> struct symmetric_lines {
     }
   }
   void add_diagonal(const T *block, bool, bool ends, const T *x, T *y) const {
-    lines.symmetric(block, ends, !wide_index && !ends ? own_terms::as_dot : own_terms::one_by_one, true, x, y);
+    lines.symmetric(block, ends, !wide_index && !ends ? own_terms::as_dot : own_terms::one_by_one, true, x, y,
+                    lines.alpha);
   }
 };
 
@@ -128,7 +179,7 @@ template <int size, class T> struct medium_symmetric : symmetric_lines<T> {
   }
   void add_diagonal(const T *block, bool column_major, bool ends, const T *x, T *y) const {
     const bool by_4 = !wide_index && size == 6 && !column_major && !ends;
-    lines.symmetric(block, ends, by_4 ? own_terms::by_4 : own_terms::one_by_one, true, x, y);
+    lines.symmetric(block, ends, by_4 ? own_terms::by_4 : own_terms::one_by_one, true, x, y, lines.alpha);
   }
 };
 
@@ -168,7 +219,7 @@ template <class T> static void multiply(const symmetric_arguments<T> &in) {
   case 3:
     return multiply_by<small_symmetric<3, T>>(in);
   case 4:
-    return multiply_by<small_symmetric<4, T>>(in);
+    return multiply_by<std::conditional_t<is_complex<T>, small_symmetric<4, T>, symmetric_of_4<T>>>(in);
   case 5:
     return multiply_by<medium_symmetric<5, T>>(in);
   case 6:

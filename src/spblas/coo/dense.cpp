@@ -163,8 +163,8 @@ template <class T, layout order> struct coordinate_product : dense_sides<T, orde
   }
 
   template <images with> void add_entries() const {
-    // A cache line of C, or eight columns.
-    constexpr int tile = order == layout::row_major ? 2 : sizeof(T) / 4;
+    // Eight columns of column-major matrices. Images take registers, too.
+    constexpr int tile = order != layout::row_major ? sizeof(T) / 4 : with == images::none ? 4 : 2;
     if constexpr (order == layout::row_major) {
       for_runs([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
         this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
@@ -173,9 +173,8 @@ template <class T, layout order> struct coordinate_product : dense_sides<T, orde
       });
     } else {
       this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
-        for_runs([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
-          add_run<with>(none, j, row, begin, end);
-        });
+        for_runs([&](index_t row, int64_t begin, int64_t end)
+                     __attribute__((always_inline)) { add_run<with>(none, j, row, begin, end); });
       });
     }
   }
@@ -189,7 +188,7 @@ static void add_unit_diagonal(const coordinate_product<T, order> &p, member me, 
   const int64_t first = p.c.first, n = p.c.last - first, eights = n / 8 * 8;
   const auto add_line = [&](int64_t row, int64_t j, int64_t length, int64_t fused) {
     add_scaled(length, all_fused ? length : fused, p.alpha, p.b.element(p.first_row + row, j),
-                         p.c.element(p.first_row + row, j));
+               p.c.element(p.first_row + row, j));
   };
   if constexpr (order == layout::row_major) {
     for (int64_t i = 0; i < m; ++i) {
@@ -202,7 +201,7 @@ static void add_unit_diagonal(const coordinate_product<T, order> &p, member me, 
     }
   } else {
     for (int64_t j = 0; j < n; ++j) {
-      const bool is_inner = !has_entries                        ? j < eights && j % 8 > 0
+      const bool is_inner = !has_entries                         ? j < eights && j % 8 > 0
                             : me.kind == matrix_kind::triangular ? j < n / 4 * 4 && (j % 4 == 1 || j % 4 == 2)
                                                                  : false;
       add_line(0, first + j, m, is_inner ? m : m / 4 * 4);

@@ -9,10 +9,14 @@ namespace zelk {
 
 constexpr part used_part(member m) {
   switch (m.kind) {
-  case matrix_kind::general: return part::all;
-  case matrix_kind::diagonal: return part::diagonal;
-  case matrix_kind::skew: return strict_part(m);
-  default: return read_part(m);
+  case matrix_kind::general:
+    return part::all;
+  case matrix_kind::diagonal:
+    return part::diagonal;
+  case matrix_kind::skew:
+    return strict_part(m);
+  default:
+    return read_part(m);
   }
 }
 

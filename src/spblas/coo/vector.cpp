@@ -6,9 +6,7 @@
 namespace zelk::ZELK_WIDTH {
 
 // The others take all entries in every call.
-constexpr bool takes_range(member m) {
-  return m.is_mirrored() || (m.kind == matrix_kind::general && m.base == 1);
-}
+constexpr bool takes_range(member m) { return m.is_mirrored() || (m.kind == matrix_kind::general && m.base == 1); }
 
 // General products of more real entries than these round each product before they add it.
 inline constexpr int64_t fused_entries = 64;
@@ -41,9 +39,9 @@ static void add_entries(const coordinates<T> &a, int64_t begin, int64_t end, T a
 
 template <class T>
 static void add_rounded(const coordinates<T> &a, int64_t begin, int64_t end, T alpha, const T *x, T *y) {
-  add_entries<part::all>(a, begin, end, x, y, [=](T to, T value, T from) __attribute__((always_inline)) {
-    return to + alpha * value * from;
-  });
+  add_entries<part::all>(
+      a, begin, end, x,
+      y, [=](T to, T value, T from) __attribute__((always_inline)) { return to + alpha * value * from; });
 }
 
 template <member me, class T> ZELK_INLINE void multiply(const index_t *first, const index_t *last, const index_t *m,

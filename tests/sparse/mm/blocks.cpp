@@ -32,7 +32,9 @@ template <class T> struct drawn_blocks {
     for (index_t &x : indices) x += base;
   }
   static size_t elements(index_t size) { return 5 * size * size; }
-  T at(index_t p, index_t r, index_t k) const { return values[(p * size + (by_columns ? k : r)) * size + (by_columns ? r : k)]; }
+  T at(index_t p, index_t r, index_t k) const {
+    return values[(p * size + (by_columns ? k : r)) * size + (by_columns ? r : k)];
+  }
 };
 
 template <class T> static dense_matrix<T> multiply(const block_case &how, const drawn_blocks<T> &a, T alpha,
@@ -53,8 +55,8 @@ static testing::Message name_of(const block_case &how) {
                             << (how.dense_by_columns ? "columns" : "rows");
 }
 
-template <class Test> static void for_layouts(std::initializer_list<index_t> sizes, std::initializer_list<index_t> widths,
-                                              const Test &test) {
+template <class Test>
+static void for_layouts(std::initializer_list<index_t> sizes, std::initializer_list<index_t> widths, const Test &test) {
   for (const index_t size : sizes) {
     for (const index_t n : widths) {
       for (const int layouts : {0, 1, 2, 3}) {
@@ -136,7 +138,8 @@ template <class T> static T add_eight(T sum, const block_terms<T> &t, int k, T a
   return {fma(re, alpha.re, -fma(im, alpha.im, -sum.re)), fma(re, alpha.im, fma(im, alpha.re, sum.im))};
 }
 
-template <class T> static T by_rows(const block_case &how, index_t j, const std::vector<block_terms<T>> &blocks, T alpha) {
+template <class T>
+static T by_rows(const block_case &how, index_t j, const std::vector<block_terms<T>> &blocks, T alpha) {
   const index_t size = how.size;
   const bool small = size >= 2 && size <= 4, long_runs = !how.blocks_by_columns && (size == 8 || size == 16);
   const index_t run = small ? size : !long_runs ? 1 : std::is_same_v<T, float> ? size : 8;
@@ -186,8 +189,8 @@ template <class T> static T small_row(const block_case &how, int r, const block_
   return {re, fma(a2.im, b2.re, fma(a2.re, b2.im, chain<R>({ir0, ri0, ri1}) + a1.im * b1.re))};
 }
 
-template <class T> static T complex_by_columns(const block_case &how, int r, const std::vector<block_terms<T>> &blocks,
-                                               T alpha) {
+template <class T>
+static T complex_by_columns(const block_case &how, int r, const std::vector<block_terms<T>> &blocks, T alpha) {
   T sum{};
   for (const auto &t : blocks) {
     if (how.size == 2 || how.size == 3) {
@@ -198,8 +201,8 @@ template <class T> static T complex_by_columns(const block_case &how, int r, con
     } else {
       const row_sum fours{{{4, 4, true}}, {.rounded = sum_rest::all}};
       sum = add_up<T>(
-          fours, how.size,
-          [&](T &to, int64_t k, bool) { to = add_rounded(to, whole_product(alpha, t.a[k]), t.b[k]); }, sum);
+          fours, how.size, [&](T &to, int64_t k, bool) { to = add_rounded(to, whole_product(alpha, t.a[k]), t.b[k]); },
+          sum);
     }
   }
   return sum;
@@ -275,7 +278,8 @@ template <class T> static void check_bits(const block_case &how, bool zeros) {
           }
         }
         if constexpr (is_complex<T>) {
-          const T sum = how.dense_by_columns ? complex_by_columns(how, r, blocks, alpha) : by_rows(how, j, blocks, alpha);
+          const T sum =
+              how.dense_by_columns ? complex_by_columns(how, r, blocks, alpha) : by_rows(how, j, blocks, alpha);
           want(i, j) = finish_complex(how, r, sum, beta, old(i, j));
         } else {
           want(i, j) = real_element(how, r, j, blocks, alpha, beta, old(i, j));

@@ -4,6 +4,8 @@
 #include "tests/sparse/matrices.h"
 #include "tests/sparse/mm/operands.h"
 
+#include <sys/mman.h>
+
 namespace zelk::test::ZELK_WIDTH {
 
 constexpr sparse_descr general = {sparse_general, 0, 0};
@@ -29,8 +31,8 @@ template <class T> static dense_matrix<T> read_as(const sparse_descr &descr, den
   return a;
 }
 
-template <class T> static sparse_status multiply(sparse_handle *a, int32_t operation, const sparse_descr &descr, T alpha,
-                                                 const dense_operand<T> &b, T beta, dense_operand<T> &c) {
+template <class T> static sparse_status multiply(sparse_handle *a, int32_t operation, const sparse_descr &descr,
+                                                 T alpha, const dense_operand<T> &b, T beta, dense_operand<T> &c) {
   return ZELK_CORE_SPARSE_MM(operation, &alpha, a, descr, b.by_rows ? sparse_row_major : sparse_column_major, b.data,
                              b.columns, b.ld, &beta, c.data, c.ld);
 }
@@ -134,6 +136,38 @@ TEST(sparse_mm, gives_the_same_bits_on_any_number_of_threads) {
   zelk_core_set_threads(0);
 }
 
+// Offsets that don't fit into 32-bit indices, in memory that is only reserved.
+TEST(sparse_mm, reaches_far_elements) {
+  const index_t ld = index_t(1) << 30, n = 3;
+  const size_t bytes = sizeof(float) * 16 * ld;
+  const auto reserve = [&] {
+    return static_cast<float *>(
+        mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0));
+  };
+  float *const b = reserve(), *const c = reserve();
+  ASSERT_TRUE(b != MAP_FAILED && c != MAP_FAILED);
+  dense_matrix<float> one(16, 16);
+  for (index_t i = 0; i < 16; ++i) one(i, i) = 1;
+  for (const bool by_rows : {true, false}) {
+    const auto at = [&](index_t i, index_t j) { return by_rows ? int64_t(i) * ld + j : i + int64_t(j) * ld; };
+    for (index_t i = 0; i < 16; ++i) {
+      for (index_t j = 0; j < n; ++j) b[at(i, j)] = i * n + j + 1;
+    }
+    for (const index_t size : {1, 2, 4}) {
+      const stored_matrix<float> a(one, {.format = size == 1 ? sparse_csr : sparse_bsr, .block_size = size});
+      const float alpha = size, beta = 0;
+      ASSERT_EQ(ZELK_CORE_SPARSE_MM(sparse_as_is, &alpha, a.handle, general,
+                                    by_rows ? sparse_row_major : sparse_column_major, b, n, ld, &beta, c, ld),
+                sparse_success);
+      for (index_t i = 0; i < 16; ++i) {
+        for (index_t j = 0; j < n; ++j) EXPECT_EQ(c[at(i, j)], size * b[at(i, j)]) << i << ", " << j;
+      }
+    }
+  }
+  munmap(b, bytes);
+  munmap(c, bytes);
+}
+
 TEST(sparse_mm, changes_nothing_when_it_fails) {
   const auto a = sparse_numbers<double>(20, 20, 3), b = numbers<double>(20, 3, 4), old = numbers<double>(20, 3, 5);
   for (const sparse_descr descr : {general, sparse_descr{sparse_symmetric, sparse_lower, sparse_non_unit}}) {
@@ -180,8 +214,9 @@ TEST(sparse_mm, refuses_wrong_arguments) {
       {9, sparse_row_major, 5, 9, 9, sparse_invalid_value},
   };
   for (const auto &[operation, layout, n, ldb, ldc, status] : cases) {
-    EXPECT_EQ(ZELK_CORE_SPARSE_MM(operation, &one, stored.handle, general, layout, b.data(), n, ldb, &one, c.data(), ldc),
-              status)
+    EXPECT_EQ(
+        ZELK_CORE_SPARSE_MM(operation, &one, stored.handle, general, layout, b.data(), n, ldb, &one, c.data(), ldc),
+        status)
         << operation << " " << layout << " " << n << " " << ldb << " " << ldc;
   }
   EXPECT_EQ(ZELK_CORE_SPARSE_MM(sparse_as_is, &one, stored.handle, general, sparse_row_major, b.data(), 5, 5, nullptr,

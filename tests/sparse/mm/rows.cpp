@@ -43,9 +43,9 @@ static void check(const drawn_rows<T> &a, index_t first, index_t n, T alpha, T b
   const guarded<index_t> indices(a.indices), starts(a.starts), ends(a.ends);
   const auto kernel = by_rows ? mm_kernels<T>::by_rows : mm_kernels<T>::by_columns;
   const T *const from = dense_b.data.data() - (by_rows ? 0 : a.base);
-  EXPECT_EQ(kernel(first, a.rows(), n, alpha, values, indices, starts, ends, from, dense_b.ld, c.data, c.ld, beta,
-                   a.base),
-            0);
+  EXPECT_EQ(
+      kernel(first, a.rows(), n, alpha, values, indices, starts, ends, from, dense_b.ld, c.data, c.ld, beta, a.base),
+      0);
   dense_matrix<T> want = old;
   for (index_t i = first; i < a.rows(); ++i) {
     for (index_t j = 0; j < n; ++j) {
@@ -78,8 +78,7 @@ template <class T> static void check_by_rows(index_t n) {
 }
 
 TEST(sparse_mm, multiplies_rows_by_rows) {
-  for (index_t n = 0; n <= 41; n = n == 40 ? 130 : n + 1)
-    for_each_type([=]<class T>(T) { check_by_rows<T>(n); });
+  for (index_t n = 0; n <= 41; n = n == 40 ? 130 : n + 1) for_each_type([=]<class T>(T) { check_by_rows<T>(n); });
 }
 
 // ---- by columns ----
@@ -88,7 +87,9 @@ enum class way { fused, half, rounded };
 
 // sum + a·b: all products fused, those of a.im·b.im and a.re·b.im rounded, or all.
 template <class T> static T add_by(way how, T sum, T a, T b) {
-  return how == way::half ? add_half_fused(sum, b, a) : how == way::fused ? add_fused(sum, a, b) : add_rounded(sum, a, b);
+  return how == way::half    ? add_half_fused(sum, b, a)
+         : how == way::fused ? add_fused(sum, a, b)
+                             : add_rounded(sum, a, b);
 }
 
 // How short rows add up in the column `k` of a group.
@@ -181,11 +182,11 @@ TEST(sparse_mm, measures_rows_in_double_precision) {
   starts[0] = 0;
   std::vector<index_t> ends = starts;
   ends[0] = 4;
-  // 1 - 2^-24 - 1 + 2^-24: what is left tells in which order they were added.
+  // What is left of them tells in which order they were added.
   const std::vector<float> values = {1, 0x1p-25f, -1, 0x1p-25f}, ones(4 * 3, 1);
   std::vector<float> c(size_t(rows) * 3);
-  mm_kernels<float>::by_columns(0, rows, 3, 1, values.data(), indices.data(), starts.data(), ends.data(), ones.data(), 4,
-                                c.data(), rows, 0, 0);
+  mm_kernels<float>::by_columns(0, rows, 3, 1, values.data(), indices.data(), starts.data(), ends.data(), ones.data(),
+                                4, c.data(), rows, 0, 0);
   EXPECT_EQ(c[0], 0x1p-24f);
   mm_kernels<float>::by_columns(0, 1, 3, 1, values.data(), indices.data(), starts.data(), ends.data(), ones.data(), 4,
                                 c.data(), rows, 0, 0);
@@ -198,7 +199,8 @@ TEST(sparse_mm, treats_zeros_as_numbers) {
     const index_t pointer = 0;
     const double inf = std::numeric_limits<double>::infinity(), nan = std::numeric_limits<double>::quiet_NaN();
     zelk_complex_double c = {1, 1};
-    const auto kernel = by_rows ? mm_kernels<zelk_complex_double>::by_rows : mm_kernels<zelk_complex_double>::by_columns;
+    const auto kernel =
+        by_rows ? mm_kernels<zelk_complex_double>::by_rows : mm_kernels<zelk_complex_double>::by_columns;
     kernel(0, 0, 1, {1, 0}, nullptr, nullptr, nullptr, nullptr, nullptr, 1, &c, 1, {0, 0}, 0);
     EXPECT_EQ(c.re, 1);
     kernel(0, 1, 1, {inf, 0}, nullptr, nullptr, &pointer, &pointer, nullptr, 1, &c, 1, {2, 0}, 0);

@@ -33,10 +33,15 @@ template <class T> T times_alpha(T alpha, T a, bool conjugated, rounded how = ro
 template <class T> T add_paired(T sum, T t, T x) { return test::add_half_fused(sum, x, t); }
 
 template <class T> struct line_model {
+  static constexpr bool is_float = std::is_same_v<T, float>;
   static constexpr int lanes = 32 / sizeof(real_of<T>); // of partial sums
   int64_t size;
   T alpha;
   bool conjugated = false;
+  bool has_short_ends = false; // single precision
+  bool has_eights = true, has_usual_ends = false;
+
+  int64_t in_eights() const { return has_eights ? size / 8 * 8 : 0; }
 
   T entry(const T *block, int64_t line, int64_t k) const { return block[line * size + k]; }
   T scaled(T a, rounded how = rounded::one) const { return times_alpha(alpha, a, conjugated, how); }
@@ -54,7 +59,7 @@ template <class T> struct line_model {
   }
 
   void dots(const T *block, const T *x, T *y) const {
-    const int64_t eights = size / 8 * 8, whole = is_single<T> && !is_complex<T> ? size : size / lanes * lanes;
+    const int64_t eights = in_eights(), whole = is_float && !has_short_ends ? size : size / lanes * lanes;
     for (int64_t i = 0; i < size; ++i) {
       if (i >= eights) {
         y[i] = add_single_line(y[i], block + i * size, size, x);
@@ -65,7 +70,7 @@ template <class T> struct line_model {
         sums[k % lanes] = add_fused(sums[k % lanes], scaled(entry(block, i, k)), x[k]);
       y[i] = sum_of(y[i], meet(sums));
       for (int64_t k = whole; k < size; ++k) {
-        const bool usual = i % 4 == 3 && !conjugated;
+        const bool usual = has_usual_ends || (i % 4 == 3 && !conjugated);
         const T t = scaled(entry(block, i, k), usual ? rounded::one : rounded::other);
         y[i] = is_complex<T> ? add_paired(y[i], t, x[k]) : add_fused(y[i], t, x[k]);
       }
@@ -73,7 +78,7 @@ template <class T> struct line_model {
   }
 
   void updates(const T *block, const T *x, T *y) const {
-    const int64_t eights = size / 8 * 8, fours = size / 4 * 4;
+    const int64_t eights = in_eights(), fours = !has_eights && size < 4 ? size / 2 * 2 : size / 4 * 4;
     for (int64_t j = 0; j < eights; j += 8) {
       for (int64_t i = 0; i < size; ++i) {
         const auto at = [&](int64_t k) { return entry(block, j + k, i); };
@@ -86,11 +91,14 @@ template <class T> struct line_model {
             y[i].im = std::fma(t.re, by.im, std::fma(t.im, by.re, y[i].im));
           }
           y[i].re -= apart;
-        } else if (i < fours || is_single<T>) {
+        } else if (i < fours || (is_float && !has_short_ends)) {
           for (int64_t k = 0; k < 8; ++k) y[i] = std::fma(at(k), alpha * x[j + k], y[i]);
         } else {
           T pair[4];
-          for (int k = 0; k < 4; ++k) pair[k] = std::fma(alpha * at(k), x[j + k], at(k + 4) * (alpha * x[j + k + 4]));
+          for (int k = 0; k < 4; ++k) {
+            const T last = at(k + 4) * (alpha * x[j + k + 4]);
+            pair[k] = is_float ? at(k) * (alpha * x[j + k]) + last : std::fma(alpha * at(k), x[j + k], last);
+          }
           y[i] = ((pair[0] + pair[2]) + (pair[1] + pair[3])) + y[i];
         }
       }
@@ -121,6 +129,96 @@ template <class T> struct line_model {
         for (int64_t k = 0; k < count; ++k) y[p] = add_fused(y[p], scaled(others[k]), x[first + k]);
       }
       y[p] = add_fused(y[p], scaled(entry(block, p, p)), x[p]);
+    }
+  }
+};
+
+// sum - t·x: the imaginary part's products as a whole, of which the first is fused; the real part's in turn.
+template <class T> T take_away(T sum, T t, T x, bool imaginary_first) {
+  if constexpr (is_complex<T>) {
+    const auto re = imaginary_first ? std::fma(-x.re, t.re, std::fma(t.im, x.im, sum.re))
+                                    : std::fma(x.im, t.im, std::fma(-t.re, x.re, sum.re));
+    return {re, sum.im - std::fma(t.re, x.im, t.im * x.re)};
+  } else {
+    return std::fma(-t, x, sum);
+  }
+}
+
+// The same lines taken away, for skew-symmetric matrices.
+template <class T> struct taken_model {
+  static constexpr int lanes = 32 / sizeof(real_of<T>);
+  int64_t size;
+  T alpha;
+
+  void dots(const T *block, const T *x, T *y) const {
+    const line_model<T> minus{size, negated(alpha)};
+    const int64_t eights = size / 8 * 8;
+    for (int64_t i = 0; i < size; ++i) {
+      const T *const line = block + i * size;
+      if constexpr (is_complex<T>) {
+        const auto add = [&](T &sum, int64_t k, bool rounds) {
+          const T t = times_alpha(alpha, line[k], false), by = x[k], all = take_away(sum, t, by, true);
+          sum = rounds ? T{(sum.re + t.im * by.im) - t.re * by.re, all.im} : all;
+        };
+        const row_sum one = lanes == 8 ? rounded_by_8 : rounded_by_4, eight = lanes == 8 ? by_8 : by_4;
+        const int64_t whole = i < eights ? size / lanes * lanes : size;
+        y[i] = add_up<T>(i < eights ? eight : one, whole, add, y[i]);
+        for (int64_t k = whole; k < size; ++k) {
+          const T t = times_alpha(alpha, line[k], false, i % 2 ? rounded::one : rounded::other), by = x[k];
+          const auto im = i % 2 ? std::fma(by.im, t.re, t.im * by.re) : std::fma(by.re, t.im, t.re * by.im);
+          y[i] = {(y[i].re + by.im * t.im) - t.re * by.re, y[i].im - im};
+        }
+      } else if (i >= eights) {
+        y[i] = minus.add_single_line(y[i], line, size, x);
+      } else {
+        const auto add = [&](T &sum, int64_t k, bool rounds) {
+          sum = rounds ? sum - alpha * line[k] * x[k] : std::fma(-(alpha * line[k]), x[k], sum);
+        };
+        y[i] = add_up<T>(is_single<T> ? row_sum{{{8, 8}}, {.goes = rest_place::into_partial_sums}}
+                                      : row_sum{{{4, 4}}, rounded_rest},
+                         size, add, y[i]);
+      }
+    }
+  }
+
+  void updates(const T *block, const T *x, T *y) const {
+    const int64_t eights = size / 8 * 8, fours = size / 4 * 4;
+    for (int64_t j = 0; j < eights; j += 8) {
+      for (int64_t i = 0; i < size; ++i) {
+        const auto at = [&](int64_t k) { return block[(j + k) * size + i]; };
+        const T *const by = x + j;
+        if constexpr (is_complex<T>) {
+          real_of<T> re = 0, im = 0;
+          for (int k : {1, 0, 2, 3, 4, 5, 6, 7}) {
+            const T t = times_alpha(alpha, at(k), false);
+            re = k == 1 ? t.re * by[k].re : std::fma(t.re, by[k].re, re);
+          }
+          for (int k = 0; k < 8; ++k) {
+            const T t = times_alpha(alpha, at(k), false);
+            im = k == 0 ? t.im * by[k].re : std::fma(t.im, by[k].re, im);
+            im = std::fma(t.re, by[k].im, im);
+            y[i].re = std::fma(t.im, by[k].im, y[i].re);
+          }
+          y[i] = {y[i].re - re, y[i].im - im};
+        } else if (i < fours || is_single<T>) {
+          T sum = std::fma(alpha * by[0], at(0), alpha * by[1] * at(1));
+          for (int k = 2; k < 8; ++k) sum = std::fma(alpha * by[k], at(k), sum);
+          y[i] -= sum;
+        } else {
+          T pair[4];
+          for (int k = 0; k < 4; ++k) pair[k] = std::fma(alpha * at(k), by[k], at(k + 4) * (alpha * by[k + 4]));
+          y[i] -= (pair[0] + pair[2]) + (pair[1] + pair[3]);
+        }
+      }
+    }
+    for (int64_t j = eights; j < size; ++j) {
+      for (int64_t i = 0; i < size; ++i) {
+        const T a = block[j * size + i];
+        if constexpr (is_complex<T>)
+          y[i] = take_away(y[i], times_alpha(alpha, a, false), x[j], true);
+        else
+          y[i] = i < fours ? std::fma(-a, alpha * x[j], y[i]) : std::fma(-(alpha * a), x[j], y[i]);
+      }
     }
   }
 };

@@ -67,6 +67,126 @@ template <class T> void check_symmetric_bits(member me, void(*kernel) ZELK_BSR_M
   }
 }
 
+// ---- general matrices ----
+
+// Block rows 3 to 5 of 7, of which one is empty in the second case. With beta = 0 y holds NaN.
+template <class T> void check_general(member me, void(*kernel) ZELK_BSR_GEMVOUT_PAR_ARGS(index_t, T)) {
+  for (int64_t size : sizes) {
+    for (const T beta : {number<T>(0), number<T>(-3, 1)}) {
+      for (const index_t first : {1, 3}) {
+        SCOPED_TRACE(size);
+        const index_t last = first + 2, lb = size;
+        const T alpha = number<T>(first == 1 ? 1 : 2, first == 1 ? 0 : 1);
+        stored_blocks<T> a = draw_blocks<T>({7, size, me.base});
+        const int64_t from = (first - 1) * size, to = last * size;
+        const std::vector<T> x = whole_numbers<T>(a.order(), 2);
+        std::vector<T> y = whole_numbers<T>(a.order(), 3), want = y;
+        for (int64_t i = from; i < to; ++i) {
+          if (is_zero(beta)) y[i] = nans<T>(1)[0];
+          want[i] = product_of(beta, want[i]);
+        }
+        a.for_entries([&](int64_t i, int64_t j, T &value) {
+          if (i < from || i >= to)
+            value = nans<T>(1)[0];
+          else
+            want[i] = sum_of(want[i], product_of(product_of(alpha, value), x[j]));
+        });
+        const guarded<T> values(a.values, 1), vector(x);
+        guarded<T> result(y, 1);
+        const guarded<index_t> columns(a.columns, 1), begins(a.begins), ends(a.ends, 1);
+        kernel(&first, &last, nullptr, &lb, &alpha, values, columns, begins, ends, vector, &beta, result);
+        EXPECT_EQ(numbers_in(result.values()), numbers_in(want));
+      }
+    }
+  }
+}
+
+// Row r of a block row, by the rules of small blocks: the blocks are the terms of a sum.
+template <class T> T small_row(int base, int64_t size, int64_t r, int64_t blocks, const T *values, const T *x) {
+  constexpr bool is_s = std::is_same_v<T, float>, is_d = std::is_same_v<T, double>;
+  const auto add = [&](T &sum, int64_t b, bool rounds) {
+    const auto entry = [&](int64_t k) { return values[b * size * size + (base ? k * size + r : r * size + k)]; };
+    const T *const part = x + b * size;
+    if constexpr (!is_complex<T>) {
+      const auto product = [&](int64_t k) { return entry(k) * part[k]; };
+      if (base == 0 && is_d && size == 3 && r == 2) {
+        sum = std::fma(entry(0), part[0], sum) + (product(1) + product(2));
+        return;
+      }
+      if (base == 0 && size == 5 && r == 4) {
+        sum += std::fma(entry(4), part[4], (product(0) + product(2)) + (product(1) + product(3)));
+        return;
+      }
+    }
+    for (int64_t k = 0; k < size; ++k)
+      sum = rounds ? add_rounded(sum, entry(k), part[k]) : add_fused(sum, entry(k), part[k]);
+  };
+  row_sum how = is_complex<T> || (is_d && base == 1 && size == 2) ? one_by_one : rounded_one_by_one;
+  if (base == 0 && size == 2) how = is_complex<T> ? (is_single<T> ? by_8 : by_4) : rounded_by_4;
+  if (base == 0 && is_s && size == 3) how = rounded_by_8;
+  if (base == 0 && is_s && size == 4) how = half_rounded_by_8;
+  return add_up<T>(how, blocks, add);
+}
+
+template <class T> void check_general_bits(member me, void(*kernel) ZELK_BSR_GEMVOUT_PAR_ARGS(index_t, T)) {
+  constexpr bool is_s = std::is_same_v<T, float>, is_d = std::is_same_v<T, double>;
+  const T alpha = number<T>(0.7, 0.3), beta = number<T>(-0.4, 0.9);
+  const index_t one = 1, blocks = 11, begin = 0;
+  std::vector<index_t> columns(blocks);
+  for (index_t b = 0; b < blocks; ++b) columns[b] = b + me.base;
+  for (int64_t size = 1; size <= 40; ++size) {
+    SCOPED_TRACE(size);
+    const index_t lb = size;
+    const std::vector<T> values = rough_numbers<T>(blocks * size * size, 1), x = rough_numbers<T>(blocks * size, 2);
+    std::vector<T> y = rough_numbers<T>(size, 3), want = y;
+    kernel(&one, &one, nullptr, &lb, &alpha, values.data(), columns.data(), &begin, &blocks, x.data(), &beta, y.data());
+
+    if (size >= 2 && size <= 6) {
+      for (int64_t r = 0; r < size; ++r) {
+        const T sum = small_row(me.base, size, r, blocks, values.data(), x.data()), old = want[r];
+        if constexpr (is_complex<T>)
+          want[r] = test::add_half_fused(half_fused_product(sum, alpha), old, beta);
+        else if (is_d && me.base)
+          want[r] = size == 2 ? std::fma(alpha, sum, beta * old) : alpha * sum + beta * old;
+        else
+          want[r] = std::fma(beta, old, alpha * sum);
+      }
+    } else {
+      const line_model<T> lines{size, alpha, false, is_s};
+      for (T &v : want) v = half_fused_product(beta, v);
+      for (int64_t b = 0; b < blocks; ++b) {
+        const T *const block = values.data() + b * size * size, *const part = x.data() + b * size;
+        const bool is_special = size == 10 || size == 14 || size == 18;
+        if (me.base && is_d) {
+          for (int64_t k = 0; k < size; ++k) {
+            for (int64_t i = 0; i < size; ++i) {
+              const T a = block[k * size + i];
+              want[i] = add_rounded(want[i], i < size / 4 * 4 ? a : product_of(a, alpha),
+                                    i < size / 4 * 4 ? product_of(alpha, part[k]) : part[k]);
+            }
+          }
+        } else if (me.base) {
+          lines.updates(block, part, want.data());
+        } else if (!is_special) {
+          lines.dots(block, part, want.data());
+        } else {
+          const row_sum how = size == 10           ? (is_d ? rounded_one_by_one : one_by_one)
+                              : size == 18 && is_s ? by_8_2
+                                                   : by_4_2;
+          for (int64_t i = 0; i < size; ++i) {
+            const auto add = [&](T &sum, int64_t k, bool rounds) {
+              const T t = lines.scaled(block[i * size + k]);
+              sum = rounds ? add_rounded(sum, t, part[k]) : add_fused(sum, t, part[k]);
+            };
+            want[i] = add_up<T>(how, size, add, want[i]);
+          }
+        }
+      }
+    }
+    EXPECT_TRUE(same_bits(y, want));
+  }
+}
+
 #define CHECK(check, name, form)                                                                                       \
   {                                                                                                                    \
     SCOPED_TRACE(#name);                                                                                               \
@@ -75,8 +195,28 @@ template <class T> void check_symmetric_bits(member me, void(*kernel) ZELK_BSR_M
 #define CHECK_SYMMETRIC(T, name) CHECK(check_symmetric<T>, name, __mvout_par)
 #define CHECK_SYMMETRIC_BITS(T, name) CHECK(check_symmetric_bits<T>, name, __mvout_par)
 
-TEST(bsr_vectors, symmetric){ZELK_BSR_SYMMETRIC_PRODUCTS(CHECK_SYMMETRIC)} TEST(bsr_vectors, symmetric_bits){
-    ZELK_BSR_SYMMETRIC_PRODUCTS(CHECK_SYMMETRIC_BITS)}
+#define CHECK_GENERAL(T, name) CHECK(check_general<T>, name, __gemvout_par)
+#define CHECK_GENERAL_BITS(T, name) CHECK(check_general_bits<T>, name, __gemvout_par)
+
+// clang-format off
+TEST(bsr_vectors, symmetric) { ZELK_BSR_SYMMETRIC_PRODUCTS(CHECK_SYMMETRIC) }
+TEST(bsr_vectors, symmetric_bits) { ZELK_BSR_SYMMETRIC_PRODUCTS(CHECK_SYMMETRIC_BITS) }
+TEST(bsr_vectors, general) { ZELK_BSR_GENERAL_PRODUCTS(CHECK_GENERAL) }
+TEST(bsr_vectors, general_bits) { ZELK_BSR_GENERAL_PRODUCTS(CHECK_GENERAL_BITS) } // clang-format on
+
+// With alpha = 1 some sizes round beta·y before anything is added to it, but only with 32-bit indices.
+TEST(bsr_vectors, general_without_alpha) {
+  const index_t one = 1, size = 3, column = 0, begin = 0;
+  const double beta = 1 + 0x1p-30, next = 1 + 0x1p-52, alpha = 1;
+  const std::vector<double> values(9, 1), x{-1, 0, 0};
+  for (const double *by : {&alpha, &next}) {
+    std::vector<double> y(3, beta);
+    ZELK_SPBLAS(dbsr0ng__c__gemvout_par)
+    (&one, &one, nullptr, &size, by, values.data(), &column, &begin, &one, x.data(), &beta, y.data());
+    const bool scales_first = !wide_index && by == &alpha;
+    EXPECT_EQ(y[0], scales_first ? beta * beta - 1 : std::fma(beta, beta, -*by));
+  }
+}
 
 // A whole row that adds nothing leaves y alone, but only where a row is summed apart.
 TEST(bsr_vectors, symmetric_zeros) {

@@ -28,14 +28,18 @@ template <class T> static rounding rounding_of(member me, int64_t count, int64_t
   if (!is_z<T> || !by_columns) return plain;
   const auto is_first = [=](int64_t group) { return j % group == 0 || j >= n / group * group; };
   switch (me.kind) {
-  case matrix_kind::general: return {'P', is_first(is_pair ? 2 : 8) ? 'H' : 'F'};
-  case matrix_kind::diagonal: return is_first(4) ? rounding{'P', 'H'} : rounding{'Q', 'F'};
+  case matrix_kind::general:
+    return {'P', is_first(is_pair ? 2 : 8) ? 'H' : 'F'};
+  case matrix_kind::diagonal:
+    return is_first(4) ? rounding{'P', 'H'} : rounding{'Q', 'F'};
   case matrix_kind::triangular:
-  case matrix_kind::skew: return {'P', 'H', image};
+  case matrix_kind::skew:
+    return {'P', 'H', image};
   case matrix_kind::symmetric:
     if (is_stored) return wide_index ? plain : rounding{'P', 'F', 'H'};
     return {'P', 'H', 'F'};
-  default: return is_stored ? plain : rounding{'P', 'H', 'F'};
+  default:
+    return is_stored ? plain : rounding{'P', 'H', 'F'};
   }
 }
 

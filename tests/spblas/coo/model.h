@@ -4,11 +4,8 @@
 #include <algorithm>
 
 #include "rounding/products.h"
-#include "simd/width.h"
-#include "storage/member.h"
-#include "tests/support/elements.h"
-#include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/sparse_rows.h"
 
 namespace zelk::ZELK_WIDTH::test {
 
@@ -22,12 +19,6 @@ template <class T> using entry_list = std::vector<entry<T>>;
 
 template <class T> inline constexpr bool is_z = std::is_same_v<T, zelk_complex_double>;
 template <class T> inline constexpr bool is_c = std::is_same_v<T, zelk_complex_float>;
-
-inline bool is_used(member me, int64_t row, int64_t column) {
-  if (me.kind == matrix_kind::general) return true;
-  if (row == column) return me.kind != matrix_kind::skew && !me.is_unit();
-  return me.kind != matrix_kind::diagonal && (me.is_lower() ? column < row : column > row);
-}
 
 // Entries around the diagonal of a square matrix, some of them twice. What a member must not read is NaN.
 template <class T> entry_list<T> rough_entries(member me, int64_t order, int64_t count, bool in_rows) {

@@ -4,6 +4,7 @@
 #include "core/zelk_core_settings.h"
 #include "rounding/orders.h"
 #include "tests/spblas/coo/model.h"
+#include "tests/spblas/quotients.h"
 #include "tests/support/sums.h"
 #include "zelk_avx2/spblas_coo.h"
 
@@ -62,25 +63,11 @@ template <class T> static T add_term(sums how, T s, T a, T x, bool conjugated, b
               rounded ? (s.im + a.im * x.re) + a.re * x.im : std::fma(x.im, a.re, std::fma(x.re, a.im, s.im))};
     }
     if (how == sums::by_split_singles && rounded) {
-      if (conjugated)
-        return {std::fma(x.im, a.im, s.re + a.re * x.re), std::fma(x.im, a.re, s.im - a.im * x.re)};
+      if (conjugated) return {std::fma(x.im, a.im, s.re + a.re * x.re), std::fma(x.im, a.re, s.im - a.im * x.re)};
       return {std::fma(x.re, a.re, s.re) - x.im * a.im, std::fma(x.re, a.im, s.im) + x.im * a.re};
     }
     if (conjugated) a.im = -a.im;
     return {std::fma(-a.im, x.im, std::fma(x.re, a.re, s.re)), std::fma(x.im, a.re, std::fma(x.re, a.im, s.im))};
-  }
-}
-
-// Complex numbers go through a wider type, and are divided or multiplied by the reciprocal of |d|².
-template <class T> static T divided(T x, T d, bool conjugated, bool by_reciprocal) {
-  if constexpr (!is_complex<T>) {
-    return by_reciprocal ? x * (1 / d) : x / d;
-  } else {
-    using W = std::conditional_t<is_z<T>, long double, double>;
-    const W re = d.re, im = conjugated ? -d.im : d.im, norm = re * re + im * im;
-    const W p = x.re * re + x.im * im, q = x.im * re - x.re * im, by = 1 / norm;
-    using R = real_of<T>;
-    return by_reciprocal ? T{R(p * by), R(q * by)} : T{R(p / norm), R(q / norm)};
   }
 }
 
@@ -93,8 +80,8 @@ template <class T> static row_sum order_without_memory(member me, bool is_vector
   return is_unit && (me.base || me.is_lower()) ? by_16_4 : by_8;
 }
 
-template <class T> static void solve_triangle(member me, const entry_list<T> &all, std::vector<T> &x, bool has_memory,
-                                              bool is_vector) {
+template <class T>
+static void solve_triangle(member me, const entry_list<T> &all, std::vector<T> &x, bool has_memory, bool is_vector) {
   const bool conjugated = me.is_conjugated();
   for (int64_t k = 0; k < order; ++k) {
     const int64_t i = me.is_lower() ? k : order - 1 - k;
@@ -108,8 +95,9 @@ template <class T> static void solve_triangle(member me, const entry_list<T> &al
     const row_sum with_rows = !is_complex<T> ? running
                               : is_z<T>      ? quarters_16_4
                                              : row_sum{{{16, 16, false, meeting::neighbours}, {0, 4}}};
-    const sums steps = has_memory ? sums::with_rows : is_z<T> && me.is_unit() ? sums::by_split_singles
-                                                                              : sums::by_fused_steps;
+    const sums steps = has_memory                ? sums::with_rows
+                       : is_z<T> && me.is_unit() ? sums::by_split_singles
+                                                 : sums::by_fused_steps;
     const auto add = [&](T &sum, int64_t p, bool rounded) {
       if (row[p].row == i) sum = add_term(steps, sum, row[p].value, x[row[p].column], conjugated, rounded);
     };
@@ -119,8 +107,8 @@ template <class T> static void solve_triangle(member me, const entry_list<T> &al
   }
 }
 
-template <class T> static void solve_diagonal(member me, const entry_list<T> &all, std::vector<T> &x, bool has_memory,
-                                              bool is_vector) {
+template <class T>
+static void solve_diagonal(member me, const entry_list<T> &all, std::vector<T> &x, bool has_memory, bool is_vector) {
   for (int64_t i = 0; i < order; ++i) {
     T sum{};
     for (const auto &e : all) {
@@ -133,30 +121,17 @@ template <class T> static void solve_diagonal(member me, const entry_list<T> &al
   }
 }
 
-// NaNs may have any bits.
-template <class T> static testing::AssertionResult same_numbers(std::vector<T> got, std::vector<T> want) {
-  for (auto *all : {&got, &want}) {
-    for (T &x : *all) {
-      if constexpr (is_complex<T>)
-        x = {std::isnan(x.re) ? real_of<T>(NAN) : x.re, std::isnan(x.im) ? real_of<T>(NAN) : x.im};
-      else if (std::isnan(x))
-        x = NAN;
-    }
-  }
-  return same_bits(got, want);
-}
-
 // call(entries, x) solves for the vector x, or for two columns that are both x.
 template <class T, class Call> static void check(member me, bool is_vector, const Call &call) {
   for (const bool in_rows : {true, false}) {
     for (const bool has_gaps : {false, true}) {
       const entry_list<T> all = entries_of<T>(me, in_rows, has_gaps);
       const std::vector<T> start = rough_numbers<T>(order, 5);
-      for (const int failing : {-1, 0, 1, 2, 3}) { // the allocation that is refused; there may be fewer
+      for (const int failing : {-1, 0, 1, 2}) { // the allocation that is refused; there may be fewer
         SCOPED_TRACE(testing::Message() << (in_rows ? "in rows" : "shuffled") << (has_gaps ? ", with gaps" : "")
                                         << ", refusing " << failing);
         const bool is_diagonal = me.kind == matrix_kind::diagonal;
-        const bool has_memory = failing < 0 || (is_diagonal ? failing > 0 : in_rows);
+        const bool has_memory = failing < 0 || (is_diagonal ? failing > 0 : in_rows || failing > 1);
         std::vector<T> want = start;
         (is_diagonal ? solve_diagonal<T> : solve_triangle<T>)(me, all, want, has_memory, is_vector);
         const int64_t blocks = zelk_core_live_blocks();
@@ -220,17 +195,23 @@ template <class T> static void check_many(member me, many_kernel<T> kernel) {
 TEST(coo_solves, one) { ZELK_COO_SOLVES(CHECK_ONE); }
 TEST(coo_solves, many) { ZELK_COO_SOLVES_FOR_MANY(CHECK_MANY); }
 
-// A row that is too long to be taken as it lies.
+// A row that is too long for what is kept at hand. It takes memory, which may be refused.
 TEST(coo_solves, long_rows) {
   const index_t m = 2, count = 1002;
-  std::vector<double> values(count, 0.001), want = {1, 0};
+  std::vector<double> values(count, 0.001);
   std::vector<index_t> rows(count, 2), columns(count, 1);
   rows[0] = 1, values[0] = values[count - 1] = 1, columns[count - 1] = 2;
-  guarded<double> x(std::vector<double>{1, 2});
-  ZELK_SPBLAS(dcoo1ntlnf__svout_seq)
-  (&m, nullptr, nullptr, values.data(), rows.data(), columns.data(), &count, nullptr, x);
-  EXPECT_DOUBLE_EQ(x.values()[0], 1);
-  EXPECT_NEAR(x.values()[1], 1, 1e-12);
+  for (const int failing : {-1, 0, 1, 2, 3}) {
+    guarded<double> x(std::vector<double>{1, 2});
+    const int64_t blocks = zelk_core_live_blocks();
+    zelk_core_fail_allocation(failing);
+    ZELK_SPBLAS(dcoo1ntlnf__svout_seq)
+    (&m, nullptr, nullptr, values.data(), rows.data(), columns.data(), &count, nullptr, x);
+    zelk_core_fail_allocation(-1);
+    EXPECT_EQ(zelk_core_live_blocks(), blocks);
+    EXPECT_EQ(x.values()[0], 1);
+    EXPECT_NEAR(x.values()[1], 1, 1e-12) << failing;
+  }
 }
 
 // Squares of divisors neither overflow nor vanish, and reciprocals don't either.

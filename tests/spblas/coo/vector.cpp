@@ -45,8 +45,7 @@ template <class T> void check_par(member me, par_kernel<T> kernel) {
       const index_t last = ranged ? count - (first == 4) : count, from = ranged ? first : 1;
       const index_t entries = last + 1 - from, nonsense = -5;
       std::vector<T> want = start;
-      for (index_t e = from; e <= last; ++e)
-        add_entry(me, rounding_of<T>(me, entries), all[e - 1], alpha<T>, x, want);
+      for (index_t e = from; e <= last; ++e) add_entry(me, rounding_of<T>(me, entries), all[e - 1], alpha<T>, x, want);
       if (me.is_unit()) want = with_unit_diagonal(want, x);
       guarded<T> y(start, 1);
       kernel(ranged ? &first : nullptr, ranged ? &last : nullptr, me.is_unit() ? &order : nullptr, nullptr, &alpha<T>,

@@ -1,0 +1,206 @@
+// Symmetric, Hermitian and skew-symmetric block matrices times dense ones. One triangle stands for both: each of its
+// blocks adds its own product to C, and then that of its mirror image.
+#include "spblas/bsr/dense.h"
+#include "spblas/bsr/taken_lines.h"
+#include "zelk_avx2/spblas_bsr.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// The stored triangle, and what is conjugated.
+struct mirrored_matrix {
+  matrix_kind kind;
+  bool is_lower, has_diagonal, conjugates_own, conjugates_image;
+  constexpr bool is(matrix_kind k) const { return kind == k; }
+};
+
+// ---- blocks beside the diagonal ----
+
+// One column: A·x is the dots or the updates of the block's lines.
+template <bool conjugates, class T>
+static void add_half(T alpha, int64_t size, const T *block, bool by_dots, const T *x, T *y) {
+  const scaled_lines<T, conjugates> lines{alpha, size};
+  by_dots ? lines.dots(block, x, y) : lines.updates(block, x, y);
+}
+
+// Eight terms meet before they reach C.
+template <class N> struct eight_terms_rules {
+  N alpha;
+  int64_t size;
+  template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
+  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
+    int64_t k = 0;
+    for (; k + 8 <= size; k += 8) {
+      const auto pair = [&](int64_t j) __attribute__((always_inline)) {
+        const N last = alpha * a(j + 4) * x(j + 4);
+        return std::is_same_v<lane_type<N>, float> ? alpha * a(j) * x(j) + last : fma(alpha * a(j), x(j), last);
+      };
+      sum = ((pair(k) + pair(k + 2)) + (pair(k + 1) + pair(k + 3))) + sum;
+    }
+    for (; k < size; ++k) sum = fma(alpha * a(k), x(k), sum);
+  }
+  template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
+};
+
+template <int base, class T> static void add_block_and_image(const product_of_base<T, base> &p, T alpha,
+                                                             const mirrored_matrix &how, const T *block, int64_t i,
+                                                             int64_t j) {
+  const int64_t size = p.a.size, own = i * size, other = j * size;
+  const bool is_skew = how.is(matrix_kind::skew);
+  if (p.c.last == 1) {
+    const auto half = how.conjugates_own ? add_half<true, T> : add_half<false, T>;
+    half(alpha, size, block, base == 0, p.b.at + other, p.c.at + own);
+    if (is_skew) {
+      const taken_lines<T> lines{alpha, size};
+      base ? lines.dots(block, p.b.at + own, p.c.at + other) : lines.updates(block, p.b.at + own, p.c.at + other);
+    } else {
+      const auto image = how.conjugates_image ? add_half<true, T> : add_half<false, T>;
+      image(alpha, size, block, base == 1, p.b.at + own, p.c.at + other);
+    }
+    return;
+  }
+  constexpr term usual = base ? term::half_fused : term::fused;
+  if constexpr (is_complex<T>) {
+    if (how.conjugates_own)
+      add_block<usual, true>(p, alpha, block, false, other, own);
+    else
+      add_block<usual, false>(p, alpha, block, false, other, own);
+    if (how.conjugates_image) return add_block<usual, true>(p, alpha, block, true, own, other);
+  } else if constexpr (base == 0 && !wide_index) {
+    add_block_row<taking::at_once>(single_block(p, block, false, other, own), 0, [=]<class N>(N) {
+      return eight_terms_rules<N>{spread<N>(alpha), size};
+    });
+  } else {
+    add_block<usual, false>(p, alpha, block, false, other, own);
+  }
+  if constexpr (base == 0) {
+    if (is_skew) return add_block<term::taken, false>(p, alpha, block, true, own, other);
+  }
+  add_block<usual, false>(p, alpha, block, true, own, other);
+}
+
+// ---- diagonal blocks ----
+
+// A line as a dot for its own element, and an update of the others: one column of complex numbers.
+template <bool conjugates, class T> static void add_own_terms(T alpha, const T *line, int64_t count, const T *x, T *y) {
+  scaled_lines<T, conjugates>{alpha, count}.dot(line, count, x, y);
+}
+template <bool conjugates, class T> static void add_others(T alpha, const T *line, int64_t count, T x, T *y) {
+  scaled_lines<T, conjugates>{alpha, count}.add_line(line, count, x, y);
+}
+template <class T> static void add_line_as_dot(T alpha, const mirrored_matrix &how, bool column_major, const T *line,
+                                               int64_t count, const T *x, T own_x, T *y, T *own_y) {
+  const bool is_skew = how.is(matrix_kind::skew);
+  const bool conjugates_dot = column_major ? how.conjugates_image : how.conjugates_own;
+  const bool conjugates_update = column_major ? how.conjugates_own : how.conjugates_image;
+  if (is_skew && !column_major)
+    taken_lines<T>{alpha, count}.template take_line<false>(line, count, own_x, y);
+  else
+    (conjugates_update ? add_others<true, T> : add_others<false, T>)(alpha, line, count, own_x, y);
+  if (is_skew && column_major)
+    taken_lines<T>{alpha, count}.dot(line, count, x, own_y);
+  else
+    (conjugates_dot ? add_own_terms<true, T> : add_own_terms<false, T>)(alpha, line, count, x, own_y);
+}
+
+// How the two terms of an entry in a diagonal block are rounded.
+struct pair_rounding {
+  bool rounds_entries;
+  term own, image;
+};
+template <int base> static pair_rounding rounding_of(const mirrored_matrix &how, bool one_column) {
+  if (how.is(matrix_kind::hermitian)) return {how.conjugates_own != how.conjugates_image, term::fused, term::fused};
+  const term image = how.is(matrix_kind::skew) ? term::taken : term::fused;
+  if (base == 1 && one_column && !how.conjugates_own) return {true, term::half_fused, image};
+  if (base == 1 && !one_column && !wide_index) return {true, term::half_fused, term::half_fused};
+  return {false, term::fused, image};
+}
+
+// Every entry beside the diagonal adds two terms, one after the other. A line's diagonal entry comes last.
+template <int base, class T> static void add_diagonal_block(const product_of_base<T, base> &p, T alpha,
+                                                            const mirrored_matrix &how, const T *block, int64_t i) {
+  const int64_t size = p.a.size, origin = i * size;
+  const bool one_column = p.c.last == 1, ends = how.is_lower == (base == 0);
+  if constexpr (!is_complex<T>) {
+    if (one_column) { // lines as dots and updates, which have opposite signs if the matrix is skew-symmetric
+      const T image_alpha = how.is(matrix_kind::skew) ? -alpha : alpha;
+      const scaled_lines<T> lines{base ? alpha : image_alpha, size};
+      return lines.symmetric(block, ends, own_terms::as_dot, how.has_diagonal, p.b.at + origin, p.c.at + origin,
+                             base ? image_alpha : alpha);
+    }
+  }
+  const pair_rounding by = rounding_of<base>(how, one_column);
+  for (int64_t q = 0; q < size; ++q) {
+    const T *const line = block + q * size;
+    const int64_t first = ends ? 0 : q + 1, last = ends ? q : size;
+    bool is_done = false;
+    if constexpr (is_complex<T> && !wide_index) {
+      if (one_column && !ends) {
+        add_line_as_dot(alpha, how, base == 1, line + first, last - first, p.b.at + origin + first,
+                        load<T>(p.b.at + origin + q), p.c.at + origin + first, p.c.at + origin + q);
+        is_done = true;
+      }
+    }
+    for (int64_t k = first; k < last && !is_done; ++k) {
+      const int64_t r = origin + (base ? k : q), s = origin + (base ? q : k);
+      const T a = load<T>(line + k), t = coefficient(alpha, a, how.conjugates_own, by.rounds_entries),
+              u = coefficient(alpha, a, how.conjugates_image, by.rounds_entries);
+      add_row(p, by.own, t, s, r);
+      add_row(p, by.image, u, r, s);
+    }
+    if (!how.has_diagonal) continue;
+    T a = load<T>(line + q);
+    // Half fused are those of several columns with base 1, and the first entry of a line that has no others.
+    const bool is_first = one_column && ends && q == 0 && !how.is(matrix_kind::hermitian) && !how.conjugates_own;
+    const bool is_half = is_first || (!one_column && base == 1);
+    if constexpr (is_complex<T>) {
+      if (how.is(matrix_kind::hermitian))
+        a = {a.re * alpha.re, a.re * alpha.im};
+      else
+        a = coefficient(alpha, a, how.conjugates_own, is_half);
+    } else {
+      a = alpha * a;
+    }
+    add_row(p, is_half ? term::half_fused : term::fused, a, origin + q, origin + q);
+  }
+}
+
+template <int base, class T>
+static void multiply(const dense_arguments<T> &in, int64_t columns, const mirrored_matrix &how) {
+  if (*in.m < 1 || *in.lb < 1 || columns < 1) return;
+  const product_of_base<T, base> p = in.template product<base>(columns);
+  const T alpha = *in.alpha;
+  for (int64_t i = 0; i < *in.m; ++i) {
+    for_triangle(p.a, how.is_lower, i, [&](const T *block, int64_t j) {
+      if (i == j)
+        add_diagonal_block<base, T>(p, alpha, how, block, i);
+      else
+        add_block_and_image<base, T>(p, alpha, how, block, i, j);
+    });
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+using namespace zelk::ZELK_WIDTH;
+using zelk::matrix_kind;
+
+#define DEFINE_SYMMETRIC(T, name, base)                                                                                \
+  void ZELK_SPBLAS(name) ZELK_BSR_MM_ARGS(index_t, T) {                                                                \
+    const bool conjugates = *operation == 2;                                                                           \
+    if (*operation >= 0 && *operation <= 2)                                                                            \
+      multiply<base, T>(ZELK_DENSE_ARGUMENTS, *n,                                                                      \
+                        {matrix_kind::symmetric, *triangle == 1, *diagonal != 0, conjugates, conjugates});             \
+  }
+#define DEFINE_HERMITIAN(T, name, base)                                                                                \
+  void ZELK_SPBLAS(name) ZELK_BSR_MM_ARGS(index_t, T) {                                                                \
+    if (*operation >= 0 && *operation <= 2)                                                                            \
+      multiply<base, T>(ZELK_DENSE_ARGUMENTS, *n,                                                                      \
+                        {matrix_kind::hermitian, *triangle == 1, *diagonal != 0, *operation != 0, *operation != 1});   \
+  }
+#define DEFINE_SKEW(T, name, base)                                                                                     \
+  void ZELK_SPBLAS(name) ZELK_BSR_MM_SHORT_ARGS(index_t, T) {                                                          \
+    multiply<base, T>(ZELK_DENSE_ARGUMENTS, base ? 1 : *n, {matrix_kind::skew, *selector == 1, false, false, false});  \
+  }
+ZELK_BSR_MM_SYMMETRIC(DEFINE_SYMMETRIC)
+ZELK_BSR_MM_HERMITIAN(DEFINE_HERMITIAN)
+ZELK_BSR_MM_SKEW(DEFINE_SKEW)
