@@ -161,7 +161,7 @@ static void add_product(const T *a, const T *b, const dense_place<T> &c, T alpha
     if (grouped || (how.a_by_columns && !how.b_by_columns))
       add.template operator()<summed<running_eights>, 4>(eights, size);
     else
-      add.template operator()<summed<folded_blocks<T>>, 2>(eights, size);
+      add.template operator()<folded_eights<>, 4>(eights, size);
   }
 }
 

@@ -117,8 +117,8 @@ template <class T, lying how> static block_function<T> *find_real(in_rows rows, 
     if constexpr (how == lying::in_columns) {
       if (rows == in_rows::none) return multiply<T, summed<running_eights>, false, how, 4>;
     }
-    if (size == 8) return multiply<T, summed<folded_blocks<T>, plain_step, 8>, false, how, 2>;
-    return multiply<T, summed<folded_blocks<T>>, false, how, 2>;
+    if (size == 8) return multiply<T, folded_eights<8>, false, how, 4>;
+    return multiply<T, folded_eights<>, false, how, 4>;
   }
 }
 

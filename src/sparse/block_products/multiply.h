@@ -23,7 +23,7 @@ struct block_case {
 
 struct block_shape {
   int64_t size;
-  bool a_by_columns, b_by_columns, c_by_columns;
+  bool c_by_columns;
 };
 
 // `fresh` blocks are written whatever they held.
@@ -47,9 +47,8 @@ template <class T> struct block_entries {
   T *to;
 
   block_entries(const block_case &which, int64_t size, const T *left, const T *right, T *to)
-      : multiply(find_block_functions<T>(which, size)), shape{size, which.a_by_columns, which.b_by_columns,
-                                                              which.c_by_columns},
-        left(left), right(right), to(to) {}
+      : multiply(find_block_functions<T>(which, size)), shape{size, which.c_by_columns}, left(left), right(right),
+        to(to) {}
 
   int64_t place(int64_t position) const { return position * shape.size * shape.size; }
   const T *take(int64_t p) const { return left + place(p); }

@@ -12,13 +12,13 @@
 namespace zelk {
 
 // A register of sums for each of several lines.
-template <class N, int count> struct line_sums { N of[count]; };
+template <class N, int count> struct line_registers { N of[count]; };
 namespace detail {
-template <class N, int count> struct register_traits<line_sums<N, count>> : register_traits<N> {};
+template <class N, int count> struct register_traits<line_registers<N, count>> : register_traits<N> {};
 } // namespace detail
 template <class N, int count>
-ZELK_INLINE line_sums<N, count> operator+(const line_sums<N, count> &x, const line_sums<N, count> &y) {
-  line_sums<N, count> sum;
+ZELK_INLINE line_registers<N, count> operator+(const line_registers<N, count> &x, const line_registers<N, count> &y) {
+  line_registers<N, count> sum;
 #pragma GCC unroll 8
   for (int l = 0; l < count; ++l) sum.of[l] = x.of[l] + y.of[l];
   return sum;
@@ -35,9 +35,10 @@ template <class T> struct line_factors {
 
 // The products a·b of a block of lines, for the orders of rounding/row_sum.h.
 template <class T, class N, int count, bool turned, class Step> struct line_terms {
-  using S = line_sums<N, count>;
+  using S = line_registers<N, count>;
   static constexpr bool packed = false;
   static constexpr int lines = count;
+  static constexpr bool single = is_single<T>;
   line_factors<T> factors;
 
   // sum := join(sum, a, b) for term m of every line.
@@ -91,6 +92,30 @@ template <row_sum how, class Step = plain_step, int fixed_size = 0> struct summe
   }
 };
 
+// folded_blocks<T> with few registers: pairs of terms meet as soon as they are there, so four lines fit.
+template <int fixed_size = 0> struct folded_eights {
+  using step = plain_step;
+  static constexpr int fixed = fixed_size;
+  template <class Terms> static ZELK_INLINE typename Terms::S sum(int64_t size, const Terms &terms) {
+    if (fixed) size = fixed;
+    typename Terms::S sum{};
+    int64_t m = 0;
+    for (; m + 8 <= size; m += 8) {
+      const auto even = pair(m, terms) + pair(m + 2, terms), odd = pair(m + 1, terms) + pair(m + 3, terms);
+      sum = sum + (even + odd);
+    }
+    for (int64_t k = size - 1; k >= m; --k) terms.template add<false>(sum, k);
+    return sum;
+  }
+
+private:
+  template <class Terms> static ZELK_INLINE typename Terms::S pair(int64_t m, const Terms &terms) {
+    auto sum = terms.product(m + 4);
+    terms.template add<Terms::single>(sum, m);
+    return sum;
+  }
+};
+
 // Calls work(N{}) for the widest register that `length` elements fill.
 template <class T, int width = full_lanes<lane_number<T>>, class Work>
 ZELK_INLINE void with_widest(int64_t length, const Work &work) {
@@ -117,13 +142,13 @@ ZELK_INLINE void sum_lines(const line_factors<T> &f, const line_results<T> &resu
         constexpr int64_t w = lanes<N>;
         const auto take = [&]<int count>(int64_t line) __attribute__((always_inline)) {
           T *const to = results.at + line * results.to_line + first;
-          const auto put = [&](int64_t lane, const line_sums<N, count> &values) __attribute__((always_inline)) {
+          const auto put = [&](int64_t lane, const line_registers<N, count> &values) __attribute__((always_inline)) {
 #pragma GCC unroll 4
             for (int l = 0; l < count; ++l) store_lanes(to + l * results.to_line + lane, values.of[l]);
           };
           // From the last register on, which may overlap the one before: so each is stored when the next one has been
           // read.
-          line_sums<N, count> ready{};
+          line_registers<N, count> ready{};
           int64_t ready_lane = -1;
           for (int64_t lane = end - first - w;; lane = (lane - 1) / w * w) {
             const line_terms<T, N, count, turned, typename Order::step> terms{

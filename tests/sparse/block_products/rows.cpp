@@ -86,6 +86,24 @@ TEST(block_product_rows, of_a_product) {
   });
 }
 
+// Blocks that are too large to be turned at once, or at all.
+TEST(block_product_rows, of_large_blocks) {
+  using T = zelk_complex_double;
+  for (int size : {70, 257}) {
+    const int64_t area = int64_t(size) * size;
+    const guarded<T> a(rough_numbers<T>(area, 6)), b(rough_numbers<T>(area, 7));
+    guarded<T> c(nans<T>(area));
+    std::vector<T> want(area);
+    const product_model model = {size, false, true, false, rcr, 2, false, false};
+    model.apply(a.data(), b.data(), want.data(), making::first);
+    const index_t zero = 0, pointers[] = {0, 1};
+    index_t marker = -1, column;
+    block_row_kernels<T>::spmm[0][1][0](0, 0, 0, 1, &marker, pointers, pointers + 1, a, &zero, pointers, pointers + 1,
+                                        &zero, b, 0, 0, pointers, c, &column, size);
+    EXPECT_TRUE(same_bits(c.values(), want)) << size;
+  }
+}
+
 // Three rows of full matrices, in two ranges: block column j of row i is made by the first term, and added to by
 // others.
 TEST(block_product_rows, of_products_with_a_transpose) {
