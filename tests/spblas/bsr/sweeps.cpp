@@ -95,10 +95,11 @@ void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_ARGS(index_t, T), w
       };
       const placed_vectors<T> placed(base, 2 * size, vectors);
       std::vector<T> all = rough_numbers<T>(placed.room(), 2), x(2 * size), want = x;
-      for (int64_t i = 0; i < 2 * size; ++i) want[i] = all[placed.at(i, vectors - 1)];
+      const int64_t chosen = size % vectors; // this one is looked at
+      for (int64_t i = 0; i < 2 * size; ++i) want[i] = all[placed.at(i, chosen)];
       const index_t lb = size, count = vectors, ld = placed.ld;
       kernel(&forward, &one, &rows, &count, &lb, values.data(), columns, begins, ends, all.data(), &ld, &none);
-      for (int64_t i = 0; i < 2 * size; ++i) x[i] = all[placed.at(i, vectors - 1)];
+      for (int64_t i = 0; i < 2 * size; ++i) x[i] = all[placed.at(i, chosen)];
 
       // Products inside a diagonal block, and all those by columns, are subtracted at once.
       const bool rounds = !is_complex<T> && !(how.by_columns && base == 0) && !side_by_side;
@@ -190,15 +191,15 @@ void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_ARGS(index_t, T), w
 #define CHECK_ROWS(T, name, base)                                                                                      \
   CHECK(check_sweep, T, name, base, {false, false})                                                                    \
   CHECK(check_sweep_bits, T, name, base, {false, false}, 1)                                                            \
-  CHECK(check_sweep_bits, T, name, base, {false, false}, 3)
+  CHECK(check_sweep_bits, T, name, base, {false, false}, 7)
 #define CHECK_COLUMNS(T, name, base)                                                                                   \
   CHECK(check_sweep, T, name, base, {true, false})                                                                     \
   CHECK(check_sweep_bits, T, name, base, {true, false}, 1)                                                             \
-  CHECK(check_sweep_bits, T, name, base, {true, false}, 3)
+  CHECK(check_sweep_bits, T, name, base, {true, false}, 7)
 #define CHECK_CONJUGATED(T, name, base)                                                                                \
   CHECK(check_sweep, T, name, base, {true, true})                                                                      \
   CHECK(check_sweep_bits, T, name, base, {true, true}, 1)                                                              \
-  CHECK(check_sweep_bits, T, name, base, {true, true}, 3)
+  CHECK(check_sweep_bits, T, name, base, {true, true}, 7)
 
 TEST(bsr_sweeps, all) {
   ZELK_BSR_ROW_SWEEPS(CHECK_ROWS)

@@ -81,7 +81,7 @@ template <class T> void check_symmetric_bits(member me, void(*kernel) ZELK_BSR_M
   const T alpha = number<T>(0.7, 0.3);
   for (int64_t size = 1; size <= 40; ++size) {
     const bool is_small = size >= 2 && size <= 4, is_medium = size == 5 || size == 6;
-    if (is_medium && is_complex<T>) continue;
+    if (is_medium && is_complex<T>) continue; // compared by value only
     SCOPED_TRACE(size);
     const bool is_lower = me.is_lower(), ends = is_lower != (me.base == 1);
     const index_t own = is_lower ? 2 : 1, lb = size, begins[] = {0, 0}, row_ends[] = {index_t(is_lower ? 0 : 2), 2},
