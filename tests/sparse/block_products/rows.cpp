@@ -86,6 +86,20 @@ TEST(block_product_rows, of_a_product) {
   });
 }
 
+// Marks are reset by the columns that C has, also where A's row is empty.
+TEST(block_product_rows, reset_marks_of_empty_rows) {
+  const index_t none[] = {0, 0}, pointers[] = {0, 2};
+  const double *const nothing = nullptr;
+  for (const bool values_alone : {false, true}) {
+    guarded<index_t> marker(std::vector<index_t>{-7, 5, -7}), cols(std::vector<index_t>{2, 1});
+    guarded<double> values(std::vector<double>(8, 77));
+    block_row_kernels<double>::spmm[0][0][values_alone](0, 0, 0, 1, marker, none, none + 1, nothing, nullptr, none,
+                                                        none, nullptr, nothing, 0, 0, pointers, values, cols, 2);
+    EXPECT_EQ(marker.values(), (std::vector<index_t>{-7, -1, -1}));
+    EXPECT_EQ(values.values(), std::vector<double>(8, 77));
+  }
+}
+
 // Blocks that are too large to be turned at once, or at all.
 TEST(block_product_rows, of_large_blocks) {
   using T = zelk_complex_double;
