@@ -100,6 +100,23 @@ TEST(block_product_rows, reset_marks_of_empty_rows) {
   }
 }
 
+// Of blocks of size 0, C gets the columns.
+TEST(block_product_rows, of_blocks_without_elements) {
+  for_each_type([](auto element) {
+    using T = decltype(element);
+    const index_t pointers[] = {0, 2}, a_cols[] = {0, 0}, b_cols[] = {1, 0};
+    const T *const nothing = nullptr;
+    for (int form = 0; form < 4; ++form) {
+      guarded<index_t> marker(std::vector<index_t>(2, -1)), cols(2);
+      block_row_kernels<T>::spmm[form & 1][form >> 1][0](0, 0, 0, 1, marker, pointers, pointers + 1, nothing, a_cols,
+                                                         pointers, pointers + 1, b_cols, nothing, 0, 0, pointers,
+                                                         nullptr, cols, 0);
+      EXPECT_EQ(cols.values(), (std::vector<index_t>{1, 0}));
+      EXPECT_EQ(marker.values(), std::vector<index_t>(2, -1));
+    }
+  });
+}
+
 // Blocks that are too large to be turned at once, or at all.
 TEST(block_product_rows, of_large_blocks) {
   using T = zelk_complex_double;
