@@ -51,6 +51,20 @@ static void general(benchmark::State &state, void(*kernel) ZELK_BSR_GEMVOUT_PAR_
       traffic_limit(traffic::reading, m.bytes()));
 }
 
+// Forwards, with a diagonal of ones.
+template <class T> static void sweep(benchmark::State &state, void(*kernel) ZELK_BSR_GAUSS_ARGS(int32_t, T), int base) {
+  const block_band<T> m(state.range(0), base);
+  auto x = buffer<T>(m.a.rows * m.size, 0);
+  const int32_t none = 0;
+  race(
+      state, m.bytes(),
+      [&] {
+        kernel(&m.one, &none, &m.a.rows, &m.one, &m.size, m.values.get(), m.a.columns.get(), m.begins(), m.begins() + 1,
+               x.get(), nullptr, &none);
+      },
+      traffic_limit(traffic::reading, m.bytes()));
+}
+
 // 16 columns.
 template <class T>
 static void dense(benchmark::State &state, void(*kernel) ZELK_BSR_MM_SHORT_ARGS(int32_t, T), int base) {
@@ -83,6 +97,9 @@ template <class Run, class Kernel> static void add(const std::string &name, Run 
   ADD(general, double, dbsr1ng__f__gemvout_par, 1)
   ADD(general, float, sbsr0ng__c__gemvout_par, 0)
   ADD(general, zelk_complex_double, zbsr0ng__c__gemvout_par, 0)
+  ADD(sweep, double, dbsr_cspblas_gauss, 0)
+  ADD(sweep, double, dbsr_gauss, 1)
+  ADD(sweep, zelk_complex_double, zbsr_cspblas_gauss, 0)
   ADD(dense, double, cspblas_dbsrmmgen, 0)
   ADD(dense, double, dbsrmmgen, 1)
   ADD(dense, zelk_complex_double, cspblas_zbsrmmgen, 0)

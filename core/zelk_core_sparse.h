@@ -112,9 +112,14 @@ ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alp
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               const void *x, const void *beta, void *y);
 
+/* The same for a square matrix, and *dot := the sum of x·y, nothing conjugated. */
+ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(dotmv)(int32_t operation, const void *alpha,
+                                                     zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
+                                                     const void *x, const void *beta, void *y, void *dot);
+
 /* C := alpha·op(A)·B + beta·C for the same matrices and dense ones with so many columns, whose lines, columns or rows
  * as the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
- * their number, and on optimizing, but not on threads. */
+ * their number, and on optimizing; for general matrices they don't depend on threads. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha,
                                               zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
                                               int32_t layout, const void *b, zelk::ZELK_WIDTH::index_t columns,

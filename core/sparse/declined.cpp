@@ -9,6 +9,5 @@ using namespace zelk::ZELK_WIDTH;
   sparse_status ZELK_CORE_SPARSE(optimize_##name)(sparse_handle *, sparse_hint_node *, sparse_opt_workspace *) {       \
     return sparse_success;                                                                                             \
   }
-NO_OPTIMIZER(csr_symgs)
 NO_OPTIMIZER(bsr_mv)
 NO_OPTIMIZER(bsr_lu_smoother)

@@ -6,7 +6,8 @@
 #include "core/memory.h"
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
-#include "simd/element.h"
+#include "frame/work.h"
+#include "rounding/products.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
 
@@ -27,12 +28,17 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
                                                             : mv_source{*a.data, by_columns};
 }
 
+static vector_layout choose_layout(const sparse_handle &a, int32_t operation, const sparse_descr &descr,
+                                   bool with_dot) {
+  const bool suits = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
+  return suits ? prepared_layout(a, operation, with_dot) : vector_layout{};
+}
+
 template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
                                                  const sparse_descr &descr, const T *x, T beta, T *y) {
   using kernels = mv_kernels<T>;
   const int threads = threads_for(a, *a.data);
-  const bool may_use_layout = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
-  if (const vector_layout layout = may_use_layout ? prepared_layout(a, operation, false) : vector_layout{}) {
+  if (const vector_layout layout = choose_layout(a, operation, descr, false)) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
     return sparse_success;
   }
@@ -85,6 +91,33 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   return status;
 }
 
+template <class T> static sparse_status multiply_with_dot(int32_t operation, T alpha, const sparse_handle &a,
+                                                          const sparse_descr &descr, const T *x, T beta, T *y, T *dot) {
+  const int threads = threads_for(a, *a.data);
+  const work<T> dots = obtain<T>(threads);
+  if (!dots) return sparse_alloc_failed;
+  if (const vector_layout layout = choose_layout(a, operation, descr, true)) {
+    on_parts(threads, [&](int thread) {
+      T own{};
+      multiply_share<T>(layout, thread, threads, alpha, x, beta, y, &own);
+      dots[thread] = own;
+    });
+  } else {
+    if (const sparse_status status = multiply<T>(operation, alpha, a, descr, x, beta, y)) return status;
+    const int64_t n = int64_t(a.rows) * a.data->block_size;
+    on_parts(threads, [&](int thread) {
+      T own{};
+      for (int64_t i = n * thread / threads; i < n * (thread + 1) / threads; ++i)
+        own = times_plus(T(anywhere(x)[i]), T(anywhere(y)[i]), own);
+      dots[thread] = own;
+    });
+  }
+  T sum{};
+  for (int thread = 0; thread < threads; ++thread) sum = plus(sum, dots[thread]);
+  *anywhere(dot) = sum;
+  return sparse_success;
+}
+
 } // namespace zelk::ZELK_WIDTH
 
 using namespace zelk::ZELK_WIDTH;
@@ -97,5 +130,21 @@ sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_h
   return run_with_type(matrix->data_type, [&]<class T>(T) {
     return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
                        static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
+  });
+}
+
+sparse_status ZELK_CORE_OF_HANDLE(dotmv)(int32_t operation, const void *alpha, sparse_handle *matrix,
+                                         sparse_descr descr, const void *x, const void *beta, void *y, void *dot) {
+  if (!matrix || !alpha || !beta || !x || !y || !dot) return sparse_not_initialized;
+  if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
+  if (matrix->rows != matrix->cols) return sparse_invalid_value;
+  return run_with_type(matrix->data_type, [&]<class T>(T) {
+    if (matrix->rows == 0) {
+      *zelk::anywhere(static_cast<T *>(dot)) = T{};
+      return sparse_status(sparse_success);
+    }
+    return multiply_with_dot<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+                                static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)),
+                                static_cast<T *>(y), static_cast<T *>(dot));
   });
 }

@@ -39,3 +39,7 @@ sparse_status ZELK_CORE_SPARSE(optimize_csr_sorv)(sparse_handle *handle, sparse_
                                                   sparse_opt_workspace *) {
   return prepare_relaxation(*handle, *hint);
 }
+sparse_status ZELK_CORE_SPARSE(optimize_csr_symgs)(sparse_handle *handle, sparse_hint_node *hint,
+                                                   sparse_opt_workspace *) {
+  return prepare_symgs(*handle, *hint);
+}

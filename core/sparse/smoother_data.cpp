@@ -5,6 +5,9 @@
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
+#include "core/sparse/solve_data.h"
+#include "core/sparse/split_rows.h"
+#include "core/sparse/triangles.h"
 #include "simd/element.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -23,6 +26,99 @@ constexpr int64_t most_in_a_row = std::numeric_limits<uint8_t>::max();
 
 static bool has_arrays(const sparse_matrix_data &m) {
   return m.opt && m.rows > 0 && m.rows_start && m.rows_end && m.col_indx && m.values;
+}
+
+// ---- slices for symmetric Gauss-Seidel ----
+
+// The matrix that has one side of the diagonal: the half that isn't stored is the transposed matrix's.
+static const sparse_matrix_data &half(const sparse_handle &handle, bool from_lower, bool lower) {
+  return from_lower == lower ? *handle.data : *handle.data_t;
+}
+
+// Calls work(matrix, lower, triangle, use) for the sets that steps read.
+template <class Work> static bool each_set(const sparse_handle &handle, sparse_symgs_data &symgs, const Work &work) {
+  const sparse_matrix_data &below = half(handle, symgs.from_lower, true),
+                           &above = half(handle, symgs.from_lower, false);
+  return work(below, true, symgs.lower, triangle_use::sweeps_and_products) &&
+         work(above, false, symgs.upper, triangle_use::products) &&
+         work(above, false, symgs.upper_sweep, triangle_use::sweeps);
+}
+
+static void fill_symgs(const sparse_handle &handle, sparse_symgs_data &symgs) {
+  each_set(handle, symgs, [&](const sparse_matrix_data &m, bool lower, sparse_triangle &set, triangle_use use) {
+    fill_triangle(handle.data_type, m, lower, set, -1, use);
+    return true;
+  });
+}
+
+static bool lay_out_symgs(const sparse_handle &handle, sparse_symgs_data &symgs) {
+  constexpr int64_t rows_of_task = 2048; // whole slices
+  const int64_t n = handle.rows, tasks = (n + rows_of_task - 1) / rows_of_task;
+  for (index_t **array : {&symgs.block_ptr, &symgs.task_ptr, &symgs.block_list, &symgs.task_slice_start}) {
+    *array = allocate_array<index_t>(tasks + 1);
+    if (!*array) return false;
+  }
+  for (int64_t task = 0; task <= tasks; ++task) {
+    symgs.block_ptr[task] = index_t(std::min(task * rows_of_task, n));
+    symgs.task_ptr[task] = symgs.block_list[task] = index_t(task);
+    symgs.task_slice_start[task] = index_t(task * rows_of_task / 8);
+  }
+  symgs.tasks = index_t(tasks);
+  symgs.nrows = n == 8 || n == 64 ? 0 : handle.rows;
+  symgs.slice_height = 8;
+  symgs.nslices = index_t((n + 7) / 8);
+  return each_set(handle, symgs, [&](const sparse_matrix_data &m, bool lower, sparse_triangle &set, triangle_use use) {
+    return add_triangle(handle.data_type, m, lower, set, use);
+  });
+}
+
+// Of two entries on the diagonal solves take the first one, steps the last.
+static bool has_single_diagonal(const sparse_matrix_data &m) {
+  for (int64_t i = 0; i < m.rows; ++i) {
+    int count = 0;
+    each_entry(m, i, [&](int64_t column, int64_t) { count += column == i; });
+    if (count != 1) return false;
+  }
+  return true;
+}
+
+sparse_status prepare_symgs(sparse_handle &handle, sparse_hint_node &hint) {
+  sparse_matrix_data &m = *handle.data;
+  const bool symmetric = hint.descr.type == sparse_symmetric ||
+                         (hint.descr.type == sparse_hermitian && !is_complex_type(handle.data_type));
+  if (!symmetric || hint.descr.diag != sparse_non_unit || handle.memory_hint != sparse_copy_arrays ||
+      hint.expected_calls < calls_worth_a_copy || handle.rows != handle.cols || !has_arrays(m) || !m.side ||
+      !has_single_diagonal(m))
+    return sparse_success;
+  if (ZELK_CORE_SPARSE(transposeMatrix)(&handle, sparse_transposed) != sparse_success) return sparse_success;
+  handle.has_prepared_data_t = 1;
+  if (!add_diagonal(handle.data_type, m)) return sparse_success;
+
+  sparse_symgs_data *&symgs = m.opt->solve->symgs;
+  const bool from_lower = hint.descr.fill == sparse_lower;
+  if (symgs && symgs->from_lower != from_lower) return sparse_success; // one triangle is enough
+  if (!symgs) {
+    symgs = allocate_record<sparse_symgs_data>();
+    if (!symgs) return sparse_success;
+    symgs->from_lower = from_lower;
+    if (!lay_out_symgs(handle, *symgs)) {
+      free_record(symgs);
+      return sparse_success;
+    }
+    fill_symgs(handle, *symgs);
+  }
+  hint.result = symgs;
+  return sparse_success;
+}
+
+const sparse_symgs_data *symgs_slices(const sparse_handle &handle, bool lower) {
+  const sparse_matrix_data &m = *handle.data;
+  if (!m.opt || !m.opt->solve || !m.opt->solve->symgs) return nullptr;
+  sparse_symgs_data &symgs = *m.opt->solve->symgs;
+  if (symgs.from_lower != lower || !prepared_diagonal(handle.data_type, m, false)) return nullptr;
+  if (std::atomic_ref(symgs.values_changed).load(std::memory_order_acquire) && !handle.data_t) return nullptr;
+  refresh(symgs, [&](int64_t) { fill_symgs(handle, symgs); });
+  return &symgs;
 }
 
 // ---- packed rows ----

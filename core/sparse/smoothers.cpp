@@ -1,11 +1,13 @@
 // Smoothers with a handle's matrix: on what was prepared for them, or on the matrix as it is stored.
 #include <algorithm>
+#include <cstring>
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/smoother_data.h"
 #include "frame/work.h"
 #include "rounding/scaling.h"
 #include "sparse/kernels.h"
+#include "sparse/solve/sweeps.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -22,6 +24,45 @@ static sparse_status check_symgs(int32_t operation, const sparse_handle &a, cons
                                                                                              : sparse_not_supported;
 }
 
+// With the matrix in slices: threads share the products, and the sweeps run on one.
+template <class T> static sparse_status smooth_in_slices(const sparse_matrix_data &m, const sparse_symgs_data &s,
+                                                         int threads, T alpha, const T *b, T *x, T *y) {
+  const int64_t n = m.rows, last = (int64_t(s.nslices) - 1) * 8;
+  const index_t tail = index_t(n % 8);
+  const work<T> solution = obtain<T>(n + 1), sums = obtain<T>(n), reduced = obtain<T>(n);
+  if (!solution || !sums || !reduced) return sparse_alloc_failed;
+  T *const all = solution.get();
+  const T *const inverse = static_cast<const T *>(m.side->diag->inverse);
+  const auto multiply = [&](int32_t fill) {
+    on_parts(std::min<int64_t>(threads, s.tasks), [&, parts = std::min<int64_t>(threads, s.tasks)](int part) {
+      for (int64_t task = part; task < s.tasks; task += parts)
+        smooth_kernels<T>::multiply_task(m.side, &s, {sparse_triangular, fill, sparse_non_unit}, all, sums.get(), task);
+    });
+  };
+
+  const bool from_zero = is_zero(alpha);
+  for (int64_t i = 0; i < n; ++i) all[i] = from_zero ? T{} : times(alpha, T(anywhere(x)[i]));
+  all[n] = T{}; // for rows that were filled up
+  if (from_zero)
+    std::fill_n(sums.get(), n, T{});
+  else
+    multiply(sparse_upper);
+  const sparse_triangle &lower = s.lower, &upper = s.upper_sweep;
+  const auto values = [](const void *array) { return static_cast<const T *>(array); };
+  sweep_kernels<T>::forward_1(nullptr, s.nslices, tail, lower.columns, values(lower.values), lower.start, lower.steps,
+                              lower.masks, nullptr, lower.kinds, values(lower.inner), b, all, all, reduced.get(),
+                              sums.get(), inverse);
+  sweep_kernels<T>::backward_1(nullptr, s.nslices, tail, upper.columns, values(upper.values), upper.start,
+                               upper.masks + last, nullptr, upper.kinds, values(upper.inner), reduced.get() + last, all,
+                               all + last, sums.get() + last, inverse + last);
+  std::memcpy(static_cast<void *>(x), all, n * sizeof(T));
+  if (y) {
+    multiply(sparse_lower); // onto U·x
+    std::memcpy(static_cast<void *>(y), sums.get(), n * sizeof(T));
+  }
+  return sparse_success;
+}
+
 // y may be null.
 static sparse_status smooth(int32_t operation, const sparse_handle &a, const sparse_descr &descr, const void *alpha,
                             const void *b, void *x, void *y) {
@@ -32,6 +73,8 @@ static sparse_status smooth(int32_t operation, const sparse_handle &a, const spa
     const sparse_matrix_data &m = *a.data;
     const T *const values = static_cast<const T *>(m.values), *const from = static_cast<const T *>(b);
     T *const to = static_cast<T *>(x);
+    if (const sparse_symgs_data *slices = symgs_slices(a, descr.fill == sparse_lower))
+      return smooth_in_slices<T>(m, *slices, threads_for(a, m), scalar<T>(alpha), from, to, static_cast<T *>(y));
     return y ? kernels::symgs_mv(m.rows, m.base, values, m.rows_start, m.rows_end, m.col_indx, scalar<T>(alpha), from,
                                  to, static_cast<T *>(y), descr)
              : kernels::symgs(m.rows, m.base, values, m.rows_start, m.rows_end, m.col_indx, scalar<T>(alpha), from, to,

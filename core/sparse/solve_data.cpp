@@ -56,18 +56,23 @@ static void fill_solve_data(int32_t data_type, const sparse_matrix_data &m, int6
   if (solve.upper.start) fill_triangle(data_type, m, false, solve.upper, row);
 }
 
-const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit) {
+const sparse_solve_data *prepared_diagonal(int32_t data_type, const sparse_matrix_data &m, bool unit) {
   // New values may have come with a new side record.
   if (!m.opt || !m.opt->solve || !m.side || !m.side->diag || !m.side->diag->inverse) return nullptr;
   sparse_solve_data &solve = *m.opt->solve;
-  if (!solve.dense_diag && !(lower ? solve.lower : solve.upper).start) return nullptr;
   refresh(solve, [&](int64_t row) { fill_solve_data(data_type, m, row); });
   return unit || solve.has_diagonal ? &solve : nullptr;
 }
 
+const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit) {
+  const sparse_solve_data *const solve = m.opt ? m.opt->solve : nullptr;
+  if (!solve || (!solve->dense_diag && !(lower ? solve->lower : solve->upper).start)) return nullptr;
+  return prepared_diagonal(data_type, m, unit);
+}
+
 // ---- the optimizer ----
 
-static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
+bool add_diagonal(int32_t data_type, sparse_matrix_data &m) {
   // From the record of solves on, new values of the diagonal go into both of its arrays: they come first.
   if (!m.side->diag) return false;
   const size_t size = element_size(data_type), n = m.rows;
@@ -75,9 +80,17 @@ static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
     if (!*array) *array = allocate_zeroed(n * size);
     if (!*array) return false;
   }
-  if (!m.opt->solve) m.opt->solve = allocate_record<sparse_solve_data>();
+  if (m.opt->solve) return true;
+  m.opt->solve = allocate_record<sparse_solve_data>();
   if (!m.opt->solve) return false;
+  m.opt->solve->dense_block = n == 8 || n == 64 ? 0 : m.rows;
+  fill_solve_data(data_type, m);
+  return true;
+}
 
+static bool add_copies(int32_t data_type, sparse_matrix_data &m, bool lower) {
+  if (!add_diagonal(data_type, m)) return false;
+  const size_t size = element_size(data_type), n = m.rows;
   sparse_solve_data &solve = *m.opt->solve;
   sparse_triangle &triangle = lower ? solve.lower : solve.upper;
   if (solve.dense_diag || triangle.start) return true;

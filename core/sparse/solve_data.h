@@ -11,7 +11,13 @@ namespace zelk::ZELK_WIDTH {
 // slices. Null: solve row by row.
 const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit);
 
+// The same for the diagonal alone, which stands in the matrix's side record.
+const sparse_solve_data *prepared_diagonal(int32_t data_type, const sparse_matrix_data &m, bool unit);
+
 // ---- for the optimizer ----
+
+// Sees to it that there is a record, with the diagonal and its reciprocals. False when memory is short.
+bool add_diagonal(int32_t data_type, sparse_matrix_data &m);
 
 // Prepares a CSR matrix for solves under the hint. Triangles are copied into slices, or a matrix of order 8 or 64 into
 // a dense block, if enough calls are expected and copies are welcome. For all others, what solves row by row look up

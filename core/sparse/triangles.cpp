@@ -18,13 +18,19 @@ struct triangle_rows {
   const sparse_matrix_data &m;
   bool lower;
   const index_t *order, *places;
+  triangle_use use = triangle_use::solves;
 
+  // Whether an entry of rows begin to end - 1 is one of those within their slice.
+  bool is_inner(int64_t column, int64_t begin, int64_t end) const {
+    return use != triangle_use::products && column >= begin && column < end;
+  }
   // Calls work(i, begin, end) for the rows of the i-th slice that is solved.
   template <class Work> void each_slice(const Work &work) const {
     const int64_t n = m.rows, slices = (n + slice_rows - 1) / slice_rows;
     if (!order) {
       for (int64_t i = 0; i < slices; ++i) {
-        const int64_t begin = (lower ? i : slices - 1 - i) * slice_rows;
+        const bool ascends = lower || use == triangle_use::products;
+        const int64_t begin = (ascends ? i : slices - 1 - i) * slice_rows;
         work(i, begin, std::min(begin + slice_rows, n));
       }
       return;
@@ -49,20 +55,21 @@ struct triangle_rows {
 };
 
 struct slice_needs {
-  int64_t steps, entries;
+  int64_t steps, more_steps, entries; // more for products alone
   slice_kind kind;
 };
 
 static slice_needs needs_of(const triangle_rows &rows, int64_t begin, int64_t end) {
   int64_t outside[slice_rows] = {}, inside[slice_rows] = {}, nearest = slice_rows;
   rows.each_entry(begin, end, [&](int64_t row, int64_t column, int64_t) {
-    const bool own = column >= begin && column < end;
+    const bool own = rows.is_inner(column, begin, end);
     int64_t *counts = own ? inside : outside;
     ++counts[row - begin];
     if (own) nearest = std::min(nearest, std::abs(column - row));
   });
   const int64_t most = *std::max_element(inside, inside + slice_rows);
   return {.steps = *std::max_element(outside, outside + slice_rows),
+          .more_steps = rows.use == triangle_use::sweeps_and_products ? most : 0,
           .entries =
               std::accumulate(outside, outside + slice_rows, std::accumulate(inside, inside + slice_rows, int64_t(0))),
           .kind = {most == 0   ? 0
@@ -77,24 +84,28 @@ static void fill_slice(const triangle_rows &rows, sparse_triangle &t, int64_t i,
   const slice_kind kind = {t.kinds[i]};
   const int64_t first = int64_t(t.start[i]) * slice_rows;
   std::fill_n(inner, kind.values(), T{});
-  int64_t taken[slice_rows] = {};
+  const int64_t counted = t.steps[i], owned = int64_t(t.start[i + 1]) - t.start[i];
+  int64_t taken[slice_rows] = {}, more[slice_rows] = {};
+  const auto put = [&](int64_t step, int64_t r, T value, int64_t column) {
+    const int64_t at = first + step * slice_rows + r;
+    to[at] = value;
+    t.columns[at] = column;
+  };
   rows.each_entry(begin, end, [&](int64_t row, int64_t column, int64_t p) {
     const int64_t r = row - begin, k = column - begin;
-    if (k >= 0 && k < end - begin) {
+    if (rows.is_inner(column, begin, end)) {
       T &place = inner[kind.dense() ? k * slice_rows + r : r];
       place = plus(place, T(values[p])); // entries of one place add up
       t.masks[column] |= index_t(1) << r;
+      if (owned > counted) put(counted + more[r]++, r, values[p], column);
     } else {
-      const int64_t at = first + taken[r]++ * slice_rows + r;
-      to[at] = values[p];
-      t.columns[at] = column;
+      put(taken[r]++, r, values[p], column);
     }
   });
+  // Others name the 0 behind x: any other element might be infinite.
   for (int64_t r = 0; r < slice_rows; ++r) {
-    for (int64_t at = first + taken[r] * slice_rows + r; at < first + t.steps[i] * slice_rows; at += slice_rows) {
-      to[at] = {};
-      t.columns[at] = rows.m.rows; // the 0 behind x: any other element might be infinite
-    }
+    for (int64_t step = taken[r]; step < counted; ++step) put(step, r, {}, rows.m.rows);
+    for (int64_t step = counted + more[r]; step < owned; ++step) put(step, r, {}, rows.m.rows);
   }
 }
 
@@ -113,8 +124,9 @@ template <class T> static void fill_values(const triangle_rows &rows, sparse_tri
     static_cast<T *>(t.inverse)[k] = static_cast<const T *>(rows.m.side->diag->inverse)[order.rows[k]];
 }
 
-void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &t, int64_t row) {
-  run_with_type(data_type, [&]<class T>(T) { fill_values<T>({m, lower, t.order, t.places}, t, row); });
+void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &t, int64_t row,
+                   triangle_use use) {
+  run_with_type(data_type, [&]<class T>(T) { fill_values<T>({m, lower, t.order, t.places, use}, t, row); });
 }
 
 void free_triangle(sparse_triangle &t) {
@@ -152,9 +164,10 @@ static bool choose_order(size_t element_size, const sparse_matrix_data &m, bool 
   return true;
 }
 
-static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower, sparse_triangle &t) {
-  if (!choose_order(element_size, m, lower, t)) return false;
-  const triangle_rows rows = {m, lower, t.order, t.places};
+static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower, sparse_triangle &t,
+                    triangle_use use) {
+  if (use == triangle_use::solves && !choose_order(element_size, m, lower, t)) return false;
+  const triangle_rows rows = {m, lower, t.order, t.places, use};
   int64_t slices = 0, inner = 0, entries = 0;
   rows.each_slice([&](int64_t, int64_t, int64_t) { ++slices; });
   t.start = allocate_zeros<index_t>(slices + 1);
@@ -166,7 +179,7 @@ static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower
   int64_t steps = 0;
   rows.each_slice([&](int64_t i, int64_t begin, int64_t end) {
     const slice_needs needs = needs_of(rows, begin, end);
-    steps += needs.steps;
+    steps += needs.steps + needs.more_steps;
     inner += needs.kind.values();
     entries += needs.entries;
     t.steps[i] = needs.steps;
@@ -180,9 +193,10 @@ static bool lay_out(size_t element_size, const sparse_matrix_data &m, bool lower
   return t.columns && t.values && t.inner;
 }
 
-bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle) {
+bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle,
+                  triangle_use use) {
   sparse_triangle t = {};
-  if (!lay_out(element_size(data_type), m, lower, t)) {
+  if (!lay_out(element_size(data_type), m, lower, t, use)) {
     free_triangle(t);
     return false;
   }

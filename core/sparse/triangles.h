@@ -5,17 +5,25 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Lays out the entries of a square CSR matrix on one side of its diagonal, by level where levels are wide. The values
-// are left to fill_triangle. False, with nothing kept, when memory is short or the rows are so uneven that filling them
-// up would cost too much.
-bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle);
+// What the entries are laid out for.
+enum class triangle_use {
+  solves,              // by level, where levels are wide
+  sweeps,              // the rows stay in their order
+  sweeps_and_products, // so they do, and what lies within a slice stands in its last steps, too
+  products             // all entries stand in steps, from the first row on
+};
+
+// Lays out the entries of a square CSR matrix on one side of its diagonal. The values are left to fill_triangle. False,
+// with nothing kept, when memory is short or the rows are so uneven that filling them up would cost too much.
+bool add_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle,
+                  triangle_use use = triangle_use::solves);
 
 void free_triangle(sparse_triangle &triangle);
 
 // Takes the matrix's values, and for a triangle by level the reciprocals of its diagonal: all, or what changes with a
 // row of the matrix. The entries must be where they were.
 void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, sparse_triangle &triangle,
-                   int64_t row = -1);
+                   int64_t row = -1, triangle_use use = triangle_use::solves);
 
 // Solves the triangle's rows begin to end - 1, from slice `slice` on: all of them, or some of a level. x, the whole
 // vector, has their right-hand sides and then the solutions, and behind its last row a 0. `inverse` has the reciprocals

@@ -28,6 +28,35 @@ ZELK_BEGIN
 ZELK_SPARSE_EACH(sparse_status, csr__g_n_symgs_def, ZELK_SPARSE_SYMGS)
 ZELK_SPARSE_EACH(sparse_status, csr__g_n_symgs_mv_def, ZELK_SPARSE_SYMGS_MV)
 
+/* ---- products for prepared Gauss-Seidel steps ----
+ *
+ * The matrix as sparse_symgs_data of sparse/handle.h keeps it, `opt`, with the diagonal of `side`. A triangular type
+ * makes it y := U·x with an upper fill, y := y + (L + D)·x with a lower one, and nothing with any other; else y := A·x.
+ */
+
+/* The rows of a task, which threads may work at the same time. The second kernel adds the sum of x·y over these rows to
+ * *dot, but for triangles: its real part, for complex types. */
+#define ZELK_SPARSE_SYMGS_TASK(I, H, T)                                                                                \
+  (const void *side, const void *opt, sparse_descr descr, const T *x, T *y, I task)
+ZELK_SPARSE_EACH(void, mv_symgs_ker, ZELK_SPARSE_SYMGS_TASK)
+#define ZELK_SPARSE_SYMGS_TASK_DOT(I, R, T)                                                                            \
+  (const void *side, const void *opt, sparse_descr descr, const T *x, T *y, I task, R *dot)
+#define ZELK_SPARSE_SYMGS_TASK_DOT_BOTH(letter, R, T)                                                                  \
+  ZELK_EXPORT void zelk_sparse_##letter##_dotmv_symgs_ker_i4_avx2 ZELK_SPARSE_SYMGS_TASK_DOT(int32_t, R, T);           \
+  ZELK_EXPORT void zelk_sparse_##letter##_dotmv_symgs_ker_i8_avx2 ZELK_SPARSE_SYMGS_TASK_DOT(int64_t, R, T);
+ZELK_SPARSE_SYMGS_TASK_DOT_BOTH(s, float, float)
+ZELK_SPARSE_SYMGS_TASK_DOT_BOTH(d, double, double)
+ZELK_SPARSE_SYMGS_TASK_DOT_BOTH(c, float, zelk_complex_float)
+ZELK_SPARSE_SYMGS_TASK_DOT_BOTH(z, double, zelk_complex_double)
+
+/* All rows: a dense block if `opt` has order 8 or 64, else whole slices, at least one. *dot := the sum of x·y, but for
+ * triangles. */
+#define ZELK_SPARSE_SYMGS_WHOLE(I, H, T) (const void *side, const void *opt, sparse_descr descr, const T *x, T *y)
+#define ZELK_SPARSE_SYMGS_WHOLE_DOT(I, H, T)                                                                           \
+  (const void *side, const void *opt, sparse_descr descr, const T *x, T *y, T *dot)
+ZELK_SPARSE_EACH(void, mv_symgs_ker_1thr, ZELK_SPARSE_SYMGS_WHOLE)
+ZELK_SPARSE_EACH(void, dotmv_symgs_ker_1thr, ZELK_SPARSE_SYMGS_WHOLE_DOT)
+
 /* ---- LU smoother ----
  *
  * Two sweeps, forward and then backward, set x[i] := (b[i] - the sum of a·x[j] over all entries of row i) /

@@ -74,8 +74,10 @@ struct sparse_triangle {
 // slice_ptr[s + 1] - 1. Runs of rows are blocks, each with slices of its own.
 struct sparse_symgs_data {
   index_t values_changed;
-  index_t nrows; // 8 or 64: dense_block has the whole matrix, by columns
+  index_t nrows; // the matrix's order; 8 and 64 only with a dense_block, which has all of it by columns
   index_t slice_height, nslices;
+  index_t tasks;
+  index_t from_lower; // which triangle of the matrix stands for both
   union {
     struct {
       index_t *block_ptr, *task_ptr, *block_list; // first rows; the blocks of each task
@@ -89,13 +91,18 @@ struct sparse_symgs_data {
           void *lower_values;
         };
       };
-      index_t *upper_slice_ptr, *upper_col_idx;
-      void *upper_values;
+      union {
+        sparse_triangle upper;
+        struct {
+          index_t *upper_slice_ptr, *upper_steps, *upper_col_idx, *upper_masks, *upper_kinds;
+          void *upper_values;
+        };
+      };
       index_t *upper_rev_slice_ptr, *upper_rev_col_idx; // the last slice first
       void *upper_rev_values;
-      sparse_triangle upper; // for sweeps
+      sparse_triangle upper_sweep;
     };
-    void *buffers[31];
+    void *buffers[38];
   };
 };
 

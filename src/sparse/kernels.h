@@ -68,6 +68,10 @@ template <class T> struct smooth_kernels;
   template <> struct smooth_kernels<T> {                                                                               \
     static constexpr auto *symgs = ZELK_SPARSE(letter##_csr__g_n_symgs_def);                                           \
     static constexpr auto *symgs_mv = ZELK_SPARSE(letter##_csr__g_n_symgs_mv_def);                                     \
+    static constexpr auto *multiply_task = ZELK_SPARSE(letter##_mv_symgs_ker);                                         \
+    static constexpr auto *multiply_task_dot = ZELK_SPARSE(letter##_dotmv_symgs_ker);                                  \
+    static constexpr auto *multiply_whole = ZELK_SPARSE(letter##_mv_symgs_ker_1thr);                                   \
+    static constexpr auto *multiply_whole_dot = ZELK_SPARSE(letter##_dotmv_symgs_ker_1thr);                            \
     static constexpr auto *lu = ZELK_SPARSE(letter##_csr_lu_smoother_def_ker);                                         \
     static constexpr auto *lu_packed = ZELK_SPARSE(letter##_csr_lu_smoother_opt_ker);                                  \
     static constexpr auto *sor = ZELK_SPARSE(letter##_csr_seq_fw_sor_def);                                             \

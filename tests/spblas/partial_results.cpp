@@ -83,14 +83,13 @@ template <class T> void check(const kernels<T> &of) {
 
       // Rows 3 to n + 2 of columns that lie apart.
       const index_t first = 3, last = n + 2, parts = count + 1, ld = n + 5;
-      const guarded<T> columns(rough_numbers<T>(std::max<index_t>(count * ld - 3, 0), count), 1);
+      const std::vector<T> columns = rough_numbers<T>(std::max<index_t>(count * ld - 3, 0), count);
       std::vector<T> all = nans<T>(2);
       all.insert(all.end(), old.begin(), old.end());
       guarded<T> y(all, 1);
-      of.split(&first, &last, &parts, &ld, columns, y);
+      of.split(&first, &last, &parts, &ld, guarded<T>(columns, 1), y);
       all = y.values();
-      expect(form::split, {all.begin() + 2, all.end()},
-             [&](index_t k, index_t i) { return columns.values()[k * ld + 2 + i]; });
+      expect(form::split, {all.begin() + 2, all.end()}, [&](index_t k, index_t i) { return columns[k * ld + 2 + i]; });
 
       // The third chunk of the vectors from the third on.
       std::vector<std::vector<T>> vectors;

@@ -102,27 +102,33 @@ template <class T> static void add_line_as_dot(T alpha, const mirrored_matrix &h
     (conjugates_dot ? add_own_terms<true, T> : add_own_terms<false, T>)(alpha, line, count, x, own_y);
 }
 
-// Every entry beside the diagonal adds two terms, one after the other.
+// How the two terms of an entry in a diagonal block are rounded.
+struct pair_rounding {
+  bool rounds_entries;
+  term own, image;
+};
+template <int base> static pair_rounding rounding_of(const mirrored_matrix &how, bool one_column) {
+  if (how.is(matrix_kind::hermitian)) return {how.conjugates_own != how.conjugates_image, term::fused, term::fused};
+  const term image = how.is(matrix_kind::skew) ? term::taken : term::fused;
+  if (base == 1 && one_column && !how.conjugates_own) return {true, term::half_fused, image};
+  if (base == 1 && !one_column && !wide_index) return {true, term::half_fused, term::half_fused};
+  return {false, term::fused, image};
+}
+
+// Every entry beside the diagonal adds two terms, one after the other. A line's diagonal entry comes last.
 template <int base, class T> static void add_diagonal_block(const product_of_base<T, base> &p, T alpha,
                                                             const mirrored_matrix &how, const T *block, int64_t i) {
   const int64_t size = p.a.size, origin = i * size;
-  const bool one_column = p.c.last == 1, ends = how.is_lower == (base == 0), is_skew = how.is(matrix_kind::skew);
-  const bool is_plain = !how.conjugates_own && !how.is(matrix_kind::hermitian);
+  const bool one_column = p.c.last == 1, ends = how.is_lower == (base == 0);
   if constexpr (!is_complex<T>) {
-    if (one_column) {
-      const T minus = is_skew ? -alpha : alpha;
-      const scaled_lines<T> lines{base ? alpha : minus, size};
+    if (one_column) { // lines as dots and updates, which have opposite signs if the matrix is skew-symmetric
+      const T image_alpha = how.is(matrix_kind::skew) ? -alpha : alpha;
+      const scaled_lines<T> lines{base ? alpha : image_alpha, size};
       return lines.symmetric(block, ends, own_terms::as_dot, how.has_diagonal, p.b.at + origin, p.c.at + origin,
-                             base ? minus : alpha);
+                             base ? image_alpha : alpha);
     }
   }
-  const bool is_half_fused = !one_column && base == 1 && !wide_index && how.is(matrix_kind::symmetric);
-  const bool rounds = is_half_fused ||
-                      (how.is(matrix_kind::hermitian) && !(how.conjugates_own && how.conjugates_image)) ||
-                      (one_column && base == 1 && is_plain);
-  const term own = is_half_fused || (one_column && base == 1 && is_plain) ? term::half_fused : term::fused;
-  const term image = is_skew ? term::taken : is_half_fused ? term::half_fused : term::fused;
-
+  const pair_rounding by = rounding_of<base>(how, one_column);
   for (int64_t q = 0; q < size; ++q) {
     const T *const line = block + q * size;
     const int64_t first = ends ? 0 : q + 1, last = ends ? q : size;
@@ -136,14 +142,16 @@ template <int base, class T> static void add_diagonal_block(const product_of_bas
     }
     for (int64_t k = first; k < last && !is_done; ++k) {
       const int64_t r = origin + (base ? k : q), s = origin + (base ? q : k);
-      const T a = load<T>(line + k), t = coefficient(alpha, a, how.conjugates_own, rounds),
-              u = coefficient(alpha, a, how.conjugates_image, rounds);
-      add_row(p, own, t, s, r);
-      add_row(p, image, u, r, s);
+      const T a = load<T>(line + k), t = coefficient(alpha, a, how.conjugates_own, by.rounds_entries),
+              u = coefficient(alpha, a, how.conjugates_image, by.rounds_entries);
+      add_row(p, by.own, t, s, r);
+      add_row(p, by.image, u, r, s);
     }
     if (!how.has_diagonal) continue;
     T a = load<T>(line + q);
-    const bool is_first = one_column && is_plain && ends && q == 0, is_half = is_first || (!one_column && base == 1);
+    // Half fused are those of several columns with base 1, and the first entry of a line that has no others.
+    const bool is_first = one_column && ends && q == 0 && !how.is(matrix_kind::hermitian) && !how.conjugates_own;
+    const bool is_half = is_first || (!one_column && base == 1);
     if constexpr (is_complex<T>) {
       if (how.is(matrix_kind::hermitian))
         a = {a.re * alpha.re, a.re * alpha.im};

@@ -163,8 +163,8 @@ template <class T, layout order> struct coordinate_product : dense_sides<T, orde
   }
 
   template <images with> void add_entries() const {
-    // A cache line of C, or eight columns.
-    constexpr int tile = order == layout::row_major ? 2 : sizeof(T) / 4;
+    // Eight columns of column-major matrices. Images take registers, too.
+    constexpr int tile = order != layout::row_major ? sizeof(T) / 4 : with == images::none ? 4 : 2;
     if constexpr (order == layout::row_major) {
       for_runs([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
         this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {

@@ -2,7 +2,7 @@
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
-#include "spblas/coo/triangle_rows.h"
+#include "spblas/coo/triangle_by_rows.h"
 #include "spblas/diagonal_quotients.h"
 #include "spblas/substitution.h"
 #include "zelk_avx2/spblas_coo.h"
@@ -33,27 +33,26 @@ template <bool conjugates, class T> using sum_step =
 
 // The rows as substitute() takes them.
 template <class T> struct rows_of_triangle {
-  triangle_rows<T> *all;
+  triangle_by_rows<T> *all;
   index_t first_column;
   ZELK_INLINE csr_row<T> row(int64_t i) const { return all->row(i); }
   template <bool> ZELK_INLINE void prefetch_behind(const csr_row<T> &) const {}
 };
 
 template <bool conjugates, bool is_lower, class T, layout order>
-static void substitute_rows(triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit) {
-  const index_t base = rows.a.base;
+static void substitute_rows(triangle_by_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit) {
+  const auto diagonal = [&](csr_row<T> &, index_t) __attribute__((always_inline)) {
+    return row_divisor<T>(is_unit, conjugates, is_unit ? T{} : rows.diagonal);
+  };
   substitute<!is_lower, sum_order<T>, sum_step<conjugates, T>, part::all>(
-      rows.m, rows_of_triangle<T>{&rows, base}, sides,
-      [&rows, base, is_unit ](csr_row<T> &, index_t own) __attribute__((always_inline)) {
-        return row_divisor<T>(is_unit, conjugates, is_unit ? T{} : rows.diagonal(int64_t(own) - base));
-      });
+      rows.m, rows_of_triangle<T>{&rows, rows.a.base}, sides, diagonal);
 }
 
 // ---- without memory: every row looks through all entries ----
 
 // Products are counted over all entries, whether or not they are in the row.
 template <row_sum how, bool conjugates, class T, layout order>
-static void substitute_entries(const triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit) {
+static void substitute_entries(const triangle_by_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit) {
   using S = element_register<T>;
   using step = std::conditional_t<conjugates, conjugating<plain_step>, plain_step>;
   const coordinates<T> &a = rows.a;
@@ -79,7 +78,7 @@ static void substitute_entries(const triangle_rows<T> &rows, const right_sides<T
 }
 
 template <bool conjugates, class T, layout order> static void
-substitute_entries(const triangle_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit, bool is_vector) {
+substitute_entries(const triangle_by_rows<T> &rows, const right_sides<T, order> &sides, bool is_unit, bool is_vector) {
   const auto with = [&]<row_sum how>() { substitute_entries<how, conjugates>(rows, sides, is_unit); };
   if constexpr (std::is_same_v<T, float>) {
     if (is_vector)
@@ -137,8 +136,8 @@ template <bool conjugates, class T, layout order> static void solve(member me, c
                                                                     bool is_vector) {
   if (m < 1 || sides.last <= sides.first) return;
   if (me.kind == matrix_kind::diagonal) return divide(a, m, count, conjugates, sides, is_vector);
-  triangle_rows<T> rows(a, m, count, me.is_lower());
-  if (!rows.in_order && !rows.sort())
+  triangle_by_rows<T> rows(a, m, count, me.is_lower());
+  if (!rows.in_order && !rows.make_list())
     substitute_entries<conjugates>(rows, sides, me.is_unit(), is_vector);
   else if (me.is_lower())
     substitute_rows<conjugates, true>(rows, sides, me.is_unit());

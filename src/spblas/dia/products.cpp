@@ -26,22 +26,27 @@ struct run_rules {
     return (distance < 0) == (me.is_lower() != (is_skew() && has_letter_t()));
   }
 
-  joining of(bool is_turned, bool is_main, bool is_last) const {
+  // `is_last`: in the last dense columns, or in the last rows of a run.
+  run_term of(bool is_turned, bool is_main, bool is_last) const {
     const bool is_mirrored = me.is_mirrored() && !is_main, is_image = is_mirrored && is_turned && !is_skew();
     const bool is_other = has_letter_t() != is_turned; // of the runs of a skew-symmetric or Hermitian matrix
     const bool subtracts = is_skew() && is_other;
-    if (!is_complex) return subtracts ? joining::taken : is_mirrored ? joining::scaled : joining::plain;
+    if (!is_complex) return subtracts ? run_term::taken : is_mirrored ? run_term::scaled : run_term::plain;
     if (me.kind == matrix_kind::hermitian ? is_mirrored && is_other : me.is_conjugated()) {
-      if (subtracts) return joining::conjugated_taken;
-      if (!is_last || !is_double || (is_mirrored && !has_columns)) return joining::conjugated;
-      return has_columns && is_image ? joining::conjugated_rounded : joining::conjugated_half_fused;
+      if (subtracts) return run_term::conjugated_taken;
+      if (!is_last || !rounds_last(is_mirrored) || !is_double) return run_term::conjugated;
+      return has_columns && is_image ? run_term::conjugated_rounded : run_term::conjugated_half_fused;
     }
-    if (subtracts) return joining::taken;
-    const bool rounds =
-        is_double ? has_columns || !is_mirrored
-                  : has_columns && !is_image && me.kind != matrix_kind::diagonal && me.is_mirrored() == is_mirrored;
-    return is_last && rounds ? joining::half_fused : joining::plain;
+    if (subtracts) return run_term::taken;
+    const bool is_exempt = !is_double && (is_image || is_main_alone(is_main));
+    return is_last && rounds_last(is_mirrored) && !is_exempt ? run_term::half_fused : run_term::plain;
   }
+
+private:
+  // With vectors only double complex numbers do, where an element takes one term at a time.
+  bool rounds_last(bool is_mirrored) const { return has_columns || (is_double && !is_mirrored); }
+  // The main diagonal where it has a loop of its own.
+  bool is_main_alone(bool is_main) const { return me.kind == matrix_kind::diagonal || (me.is_mirrored() && is_main); }
 };
 
 template <class T> struct dia_product {
@@ -52,7 +57,7 @@ template <class T> struct dia_product {
   void add_run(int64_t l, index_range rows, bool is_turned) {
     const int64_t d = a.distances[l], to_x = is_turned ? -d : d;
     const bool is_main = d == 0;
-    const joining how = rules.of(is_turned, is_main, false), how_last = rules.of(is_turned, is_main, true);
+    const run_term how = rules.of(is_turned, is_main, false), how_last = rules.of(is_turned, is_main, true);
     const T *const values = is_turned ? a.diagonal(l) - d : a.diagonal(l);
     if (is_turned) rows = rows.shifted(d);
     const int64_t last_rows = !rules.has_columns && how != how_last ? (rows.end - rows.begin) % 4 : 0;

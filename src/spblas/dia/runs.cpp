@@ -6,24 +6,24 @@
 
 namespace zelk {
 
-template <joining how, class T, class V> ZELK_INLINE V add_term(V y, V v, V x, T alpha) {
+template <run_term how, class T, class V> ZELK_INLINE V add_term(V y, V v, V x, T alpha) {
   const V a = broadcast_element<V>(alpha);
   if constexpr (!is_complex<T>) {
-    return how == joining::plain ? fma(v, a * x, y) : fma(how == joining::taken ? -(a * v) : a * v, x, y);
-  } else if constexpr (how == joining::half_fused) {
+    return how == run_term::plain ? fma(v, a * x, y) : fma(how == run_term::taken ? -(a * v) : a * v, x, y);
+  } else if constexpr (how == run_term::half_fused) {
     return add_half_fused<T>(y, v, rounded_product<T>(x, alpha));
   } else {
     const V t = times<T>(a, x), turned = negate_imaginary(swap_pairs(t));
     switch (how) {
-    case joining::taken:
+    case run_term::taken:
       return subtract_product<T, true>(y, t, v);
-    case joining::conjugated_taken:
+    case run_term::conjugated_taken:
       return swap_pairs(subtract_product<T, true>(swap_pairs(y), v, swap_pairs(t)));
-    case joining::conjugated:
+    case run_term::conjugated:
       return plain_step::add<T, false>(y, swap_pairs(v), turned);
-    case joining::conjugated_rounded:
+    case run_term::conjugated_rounded:
       return plain_step::add<T, true>(y, swap_pairs(v), turned);
-    case joining::conjugated_half_fused:
+    case run_term::conjugated_half_fused:
       return add_half_fused<T>(y, turned, swap_pairs(v));
     default:
       return plain_step::add<T, false>(y, t, v);
@@ -32,10 +32,10 @@ template <joining how, class T, class V> ZELK_INLINE V add_term(V y, V v, V x, T
 }
 
 // Calls work.operator()<how>(), so that registers needn't ask.
-template <class T, class Work> ZELK_INLINE void with_joining(joining how, const Work &work) {
+template <class T, class Work> ZELK_INLINE void with_term(run_term how, const Work &work) {
 #define CASE(name)                                                                                                     \
-  case joining::name:                                                                                                  \
-    return work.template operator()<joining::name>()
+  case run_term::name:                                                                                                 \
+    return work.template operator()<run_term::name>()
   if constexpr (is_complex<T>) {
     switch (how) {
       CASE(half_fused);
@@ -45,14 +45,14 @@ template <class T, class Work> ZELK_INLINE void with_joining(joining how, const 
       CASE(taken);
       CASE(conjugated_taken);
     default:
-      return work.template operator()<joining::plain>();
+      return work.template operator()<run_term::plain>();
     }
   } else {
     switch (how) {
       CASE(scaled);
       CASE(taken);
     default:
-      return work.template operator()<joining::plain>();
+      return work.template operator()<run_term::plain>();
     }
   }
 #undef CASE
@@ -64,29 +64,32 @@ ZELK_INLINE void add_tile(const diagonal_run<T> *runs, int count, const dia_colu
   constexpr int64_t step = sizeof(V) / sizeof(T);
   T *const c = on.c + i + j * on.ldc;
   V sums[columns][registers];
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int q = 0; q < columns; ++q) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int r = 0; r < registers; ++r) sums[q][r] = load<V>(c + r * step + q * on.ldc);
   }
   for (const diagonal_run<T> *run = runs; run < runs + count; ++run) {
     const T *const values = run->values + i, *const b = on.b + (i + run->to_x) + j * on.ldb;
     for (int line = 0; line < registers * int(sizeof(V)); line += 64)
-      __builtin_prefetch(reinterpret_cast<const char *>(values) + 4096 + line);
-    with_joining<T>(
-        j < on.whole ? run->how : run->how_last, [&]<joining how>() __attribute__((always_inline)) {
-#pragma GCC unroll 4
+      __builtin_prefetch(reinterpret_cast<const char *>(values) + 1024 + line);
+    with_term<T>(
+        j < on.whole ? run->how : run->how_last, [&]<run_term how>() __attribute__((always_inline)) {
+          // Or the compiler would load x before it asks, and keep the sums in memory.
+          const T *x = b;
+          asm volatile("" : "+r"(x));
+#pragma GCC unroll 8
           for (int r = 0; r < registers; ++r) {
             const V v = load<V>(values + r * step);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
             for (int q = 0; q < columns; ++q)
-              sums[q][r] = add_term<how>(sums[q][r], v, load<V>(b + r * step + q * on.ldb), on.alpha);
+              sums[q][r] = add_term<how>(sums[q][r], v, load<V>(x + r * step + q * on.ldb), on.alpha);
           }
         });
   }
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int q = 0; q < columns; ++q) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int r = 0; r < registers; ++r) store(c + r * step + q * on.ldc, sums[q][r]);
   }
 }
@@ -117,7 +120,7 @@ template <class T> void add_runs(const diagonal_run<T> *runs, int count, const d
       const int64_t end = std::min(next, i + most_rows);
       int64_t j = 0;
       for (; j + 4 <= on.whole; j += 4) add_rows<2, 4>(here, found, on, i, end, j);
-      for (; j < on.count; ++j) add_rows<4, 1>(here, found, on, i, end, j);
+      for (; j < on.count; ++j) add_rows<8, 1>(here, found, on, i, end, j);
     }
   }
 }

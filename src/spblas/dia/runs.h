@@ -11,7 +11,7 @@ namespace zelk {
 
 // How the value v of an entry joins y with alpha·x. Real types only tell plain, scaled and taken apart, and conjugate
 // nothing; for complex ones scaled is the same as plain.
-enum class joining {
+enum class run_term {
   plain,      // y + v·(alpha·x), all products fused
   half_fused, // the products with the imaginary part of v rounded, and alpha·x throughout
   conjugated, // y + conj(v)·(alpha·x), fused
@@ -27,7 +27,7 @@ template <class T> struct diagonal_run {
   int64_t begin, end;
   const T *values;
   int64_t to_x;
-  joining how, how_last; // the latter in dense columns behind the last four
+  run_term how, how_last; // the latter in dense columns behind the last four
 };
 
 // B and C, or x and y, by columns. Columns from `whole` on are those behind the last four.
@@ -41,7 +41,7 @@ template <class T> struct dia_columns {
 };
 
 // Adds the terms of all runs; every element of C takes them in the order of the runs.
-inline constexpr int most_runs = 16;
+inline constexpr int most_runs = 8;
 template <class T> void add_runs(const diagonal_run<T> *runs, int count, const dia_columns<T> &on);
 
 // Gathers runs, since rows that take several at once pay off.

@@ -48,6 +48,7 @@ template <class T> struct dia_triangle {
 template <bool conjugates, class T>
 static void take_block_away(const dia_triangle<T> &t, int64_t m, index_range block, const right_sides<T> &sides) {
   const bool transposes = t.me.is_transposed(), turns = transposes && t.me.is_lower();
+  const bool backwards = transposes == t.me.is_lower();
   const index_range all{0, m};
   for (int64_t k = t.first; k <= t.last; ++k) {
     const int64_t l = (turns ? int64_t(t.last) - (k - t.first) : k) - 1, distance = t.a.distances[l];
@@ -62,6 +63,8 @@ static void take_block_away(const dia_triangle<T> &t, int64_t m, index_range blo
       each_register<T>(
           rows.begin, rows.end, [=]<class V>(V, int64_t i) __attribute__((always_inline)) {
             T *const y = x + i + to;
+            // Hardware doesn't foresee blocks that go backwards.
+            if (backwards) __builtin_prefetch(diagonal + i - 8192 / int64_t(sizeof(T)));
             store(y, take_away<T, conjugates>(load<V>(y), load<V>(diagonal + i), load<V>(x + i + from)));
           });
     }

@@ -38,6 +38,17 @@ template <class T> static void check_products(sparse_handle *handle, const dense
           wrong += !is_zero(sum_of(sum, product_of(minus_one, got[i])));
         }
         EXPECT_EQ(wrong, 0) << "operation " << operation << " type " << descr.type << " beta " << !is_zero(beta);
+
+        // The same together with the dot product.
+        guarded<T> again(old);
+        T dot = alpha, sum{};
+        for (index_t i = 0; i < std::min(a.rows, a.cols); ++i) sum = sum_of(sum, product_of(x.data()[i], got[i]));
+        const sparse_status status =
+            ZELK_CORE_OF_HANDLE(dotmv)(operation, &alpha, handle, descr, x, &beta, again, &dot);
+        EXPECT_EQ(status, a.rows == a.cols ? sparse_success : sparse_invalid_value);
+        EXPECT_TRUE(status || is_zero(sum_of(sum, product_of(minus_one, dot))));
+        for (index_t i = 0; i < op_a.rows && !status; ++i)
+          EXPECT_TRUE(is_zero(sum_of(got[i], product_of(minus_one, again.data()[i]))));
       }
     }
   }
@@ -65,6 +76,7 @@ template <class T> static void take_the_road(dense_matrix<T> a, const storage &h
   for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
     for (const sparse_descr &descr : {general, lower})
       ASSERT_EQ(ZELK_SPARSE(set_mv_hint)(handle, operation, descr, 1000), sparse_success);
+    ASSERT_EQ(ZELK_SPARSE(set_dotmv_hint)(handle, operation, general, 1000), sparse_success);
   }
   ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
   check_products(handle, a);

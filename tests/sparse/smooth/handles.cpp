@@ -137,6 +137,7 @@ TEST(sparse_smooth, takes_symmetric_gauss_seidel_steps) {
           const sparse_descr descr = {sparse_symmetric, fill, sparse_non_unit};
           ZELK_SPARSE(set_symgs_hint)(stored.handle, sparse_as_is, descr, 1000);
           ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
+          EXPECT_EQ(stored.handle->applied.symgs != nullptr, how.diagonals == 1);
           check_symgs(stored.handle, a, fill);
           if (how.lower && how.upper) check_symgs(stored.handle, a, lower ? sparse_upper : sparse_lower);
         }
@@ -144,6 +145,59 @@ TEST(sparse_smooth, takes_symmetric_gauss_seidel_steps) {
     }
   });
   zelk_core_set_threads(0);
+  EXPECT_EQ(zelk_core_live_blocks(), blocks);
+}
+
+// One matrix, prepared for solves with its triangle and for steps, before or after another. New values reach both.
+TEST(sparse_smooth, shares_what_solves_have_prepared) {
+  const int64_t blocks = zelk_core_live_blocks();
+  for_each_type([]<class T>(T) {
+    for (index_t n : {8, 37, 64}) {
+      for (bool solves_first : {true, false}) {
+        SCOPED_TRACE(testing::Message() << "order " << n << (solves_first ? ", solves first" : ""));
+        auto a = smooth_matrix<T>(n, n, true);
+        const smooth_handle<T> stored(a, {.base = 1, .upper = false});
+        sparse_handle *const handle = stored.handle;
+        const sparse_descr symmetric = {sparse_symmetric, sparse_lower, sparse_non_unit},
+                           triangle = {sparse_triangular, sparse_lower, sparse_non_unit};
+        for (bool solves : {solves_first, !solves_first}) {
+          (solves ? ZELK_SPARSE(set_sv_hint) : ZELK_SPARSE(set_symgs_hint))(handle, sparse_as_is,
+                                                                            solves ? triangle : symmetric, 1000);
+          ASSERT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
+        }
+        EXPECT_TRUE(handle->applied.symgs && handle->applied.sv);
+        const auto check = [&] {
+          dense_matrix<T> lower(n, n), solution(n, 1);
+          for (index_t i = 0; i < n; ++i) {
+            for (index_t j = 0; j <= i; ++j) lower(i, j) = a(i, j);
+          }
+          solution.elements = whole_numbers<T>(n, 7);
+          const T one = number<T>(1);
+          const guarded<T> right_side((lower * solution).elements);
+          guarded<T> y(nans<T>(n));
+          ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, triangle, right_side, y), sparse_success);
+          expect_close(y, widened<model_of<T>>(solution.elements));
+          check_symgs(handle, a, sparse_lower);
+        };
+        check();
+        index_t j = 0; // some element of the last row
+        while (zelk::is_zero(a(n - 1, j))) ++j;
+        a(n - 1, j) = a(j, n - 1) = number<T>(j == n - 1 ? 5 * n : 3);
+        ASSERT_EQ(sparse_api<T>::set_value(handle, n, j + 1, a(n - 1, j)), sparse_success);
+        a(2, 2) = number<T>(-4 * n);
+        ASSERT_EQ(sparse_api<T>::set_value(handle, 3, 3, a(2, 2)), sparse_success);
+        check_symgs(handle, a, sparse_lower);
+        check();
+        std::vector<T> values = stored.values;
+        ASSERT_EQ(sparse_api<T>::update_values(handle, 0, nullptr, nullptr, values.data()), sparse_success);
+        a = dense_of<T>(handle);
+        for (index_t i = 0; i < n; ++i) {
+          for (index_t k = i + 1; k < n; ++k) a(i, k) = a(k, i);
+        }
+        check();
+      }
+    }
+  });
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
 

@@ -127,11 +127,11 @@ template <class T, class Call> static void check(member me, bool is_vector, cons
     for (const bool has_gaps : {false, true}) {
       const entry_list<T> all = entries_of<T>(me, in_rows, has_gaps);
       const std::vector<T> start = rough_numbers<T>(order, 5);
-      for (const int failing : {-1, 0, 1, 2, 3}) { // the allocation that is refused; there may be fewer
+      for (const int failing : {-1, 0, 1, 2}) { // the allocation that is refused; there may be fewer
         SCOPED_TRACE(testing::Message() << (in_rows ? "in rows" : "shuffled") << (has_gaps ? ", with gaps" : "")
                                         << ", refusing " << failing);
         const bool is_diagonal = me.kind == matrix_kind::diagonal;
-        const bool has_memory = failing < 0 || (is_diagonal ? failing > 0 : in_rows);
+        const bool has_memory = failing < 0 || (is_diagonal ? failing > 0 : in_rows || failing > 1);
         std::vector<T> want = start;
         (is_diagonal ? solve_diagonal<T> : solve_triangle<T>)(me, all, want, has_memory, is_vector);
         const int64_t blocks = zelk_core_live_blocks();
@@ -195,17 +195,23 @@ template <class T> static void check_many(member me, many_kernel<T> kernel) {
 TEST(coo_solves, one) { ZELK_COO_SOLVES(CHECK_ONE); }
 TEST(coo_solves, many) { ZELK_COO_SOLVES_FOR_MANY(CHECK_MANY); }
 
-// A row that is too long to be taken as it lies.
+// A row that is too long for what is kept at hand. It takes memory, which may be refused.
 TEST(coo_solves, long_rows) {
   const index_t m = 2, count = 1002;
-  std::vector<double> values(count, 0.001), want = {1, 0};
+  std::vector<double> values(count, 0.001);
   std::vector<index_t> rows(count, 2), columns(count, 1);
   rows[0] = 1, values[0] = values[count - 1] = 1, columns[count - 1] = 2;
-  guarded<double> x(std::vector<double>{1, 2});
-  ZELK_SPBLAS(dcoo1ntlnf__svout_seq)
-  (&m, nullptr, nullptr, values.data(), rows.data(), columns.data(), &count, nullptr, x);
-  EXPECT_DOUBLE_EQ(x.values()[0], 1);
-  EXPECT_NEAR(x.values()[1], 1, 1e-12);
+  for (const int failing : {-1, 0, 1, 2, 3}) {
+    guarded<double> x(std::vector<double>{1, 2});
+    const int64_t blocks = zelk_core_live_blocks();
+    zelk_core_fail_allocation(failing);
+    ZELK_SPBLAS(dcoo1ntlnf__svout_seq)
+    (&m, nullptr, nullptr, values.data(), rows.data(), columns.data(), &count, nullptr, x);
+    zelk_core_fail_allocation(-1);
+    EXPECT_EQ(zelk_core_live_blocks(), blocks);
+    EXPECT_EQ(x.values()[0], 1);
+    EXPECT_NEAR(x.values()[1], 1, 1e-12) << failing;
+  }
 }
 
 // Squares of divisors neither overflow nor vanish, and reciprocals don't either.

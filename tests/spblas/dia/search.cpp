@@ -33,4 +33,31 @@ TEST(dia_search, names_the_triangles) {
   }
 }
 
+// What the searches answer is what the solves take, also where a triangle has no diagonals. Of six rows, every stored
+// entry is one.
+TEST(dia_search, answers_suit_the_solves) {
+  for (const std::vector<index_t> &distances :
+       std::vector<std::vector<index_t>>{{-2, -1, 0}, {-2, -1, 1, 3}, {-4, -2}, {0, 1, 2}, {}}) {
+    const index_t m = 6, n = distances.size();
+    const guarded<index_t> idiag(distances);
+    const guarded<double> val(std::vector<double>(m * n, 1));
+    for (bool is_lower : {true, false}) {
+      std::vector<double> right = {1, 2, 3, 4, 5, 6};
+      const std::vector<double> solution = right;
+      for (index_t d : distances) {
+        if (d == 0 || (d < 0) != is_lower) continue;
+        for (index_t i = 0; i < m; ++i)
+          if (i + d >= 0 && i + d < m) right[i] += solution[i + d];
+      }
+      guarded<double> x(right);
+      index_t first, last, third, fourth, status;
+      (is_lower ? ZELK_SPBLAS(find_diag_par_lu) : ZELK_SPBLAS(find_diag_par_uu))(idiag, &n, &first, &last, &third,
+                                                                                 &fourth, &status);
+      (is_lower ? ZELK_SPBLAS(ddia1ntluf__svout_seq) : ZELK_SPBLAS(ddia1ntuuf__svout_seq))(&m, val, &m, idiag, x,
+                                                                                           &first, &last);
+      EXPECT_EQ(x.values(), solution) << n << " diagonals, lower " << is_lower;
+    }
+  }
+}
+
 } // namespace zelk::ZELK_WIDTH::test
