@@ -30,6 +30,11 @@ vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bo
 template <class T>
 void multiply_share(const vector_layout &layout, int thread, int threads, T alpha, const T *x, T beta, T *y, T *dot);
 
+// y := alpha·op(A)·x + beta·y for a matrix that was checked and isn't empty, on up to so many threads. Where they share
+// rows of y, each adds to a vector of its own: that takes memory, and the last bits depend on their number.
+template <class T> sparse_status multiply_vector(int32_t operation, T alpha, sparse_handle &a,
+                                                 const sparse_descr &descr, const T *x, T beta, T *y, int threads);
+
 // One thread's lines of a compressed matrix, counted from 0: equal in work if the matrix was optimized, else in number.
 struct line_range {
   index_t begin, end;

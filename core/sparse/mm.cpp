@@ -100,8 +100,11 @@ template <class T> static sparse_status multiply_apart(sparse_handle &a, const d
     copy_block<output::buffer>(p.columns, length, strided<T>(copied, length), strided<const T>(p.b, 1, p.ldb));
   const T *const b = by_rows ? copied : p.b;
   const int64_t ldb = by_rows ? length : p.ldb;
-  const sparse_status status = each_column(p.columns, threads_for(a, *a.data, p.columns), [&](int64_t j) {
-    return ZELK_CORE_SPARSE_MV(p.operation, &p.alpha, &a, p.descr, b + j * ldb, &p.beta, results + j * rows);
+  // Several columns run side by side, a thread for each.
+  const int threads = threads_for(a, *a.data, p.columns), threads_of_column = p.columns == 1 ? threads : 1;
+  const sparse_status status = each_column(p.columns, threads, [&](int64_t j) {
+    return multiply_vector<T>(p.operation, p.alpha, a, p.descr, b + j * ldb, p.beta, results + j * rows,
+                              threads_of_column);
   });
   if (status == sparse_success) copy_block(p.columns, rows, c, strided<const T>(results, rows));
   return status;

@@ -9,6 +9,7 @@
 #include "core/sparse/layouts.h"
 #include "frame/work.h"
 #include "rounding/products.h"
+#include "sparse/blocks/kernels.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
 
@@ -29,18 +30,73 @@ static mv_source choose_source(const sparse_handle &a, int32_t operation, const 
                                                             : mv_source{*a.data, by_columns};
 }
 
+// What the kernels for optimized block matrices take: rows that lie back to back, of the matrix or its transposed form.
+struct block_source {
+  const sparse_matrix_data *m = nullptr; // none
+  const void *values = nullptr;
+  sparse_descr descr = {};
+};
+
+static block_source choose_blocks(sparse_handle &a, int32_t operation, sparse_descr descr) {
+  if (a.format != sparse_bsr || !known_mv_type(descr.type)) return {};
+  const bool complex = is_complex_type(a.data_type);
+  const auto suits = [&](const sparse_matrix_data &m, int32_t operation) {
+    const mv_case me = find_mv_case(false, operation, descr);
+    // The stored diagonal always counts there.
+    return m.opt && m.opt->range_start && m.three_array && me.form == mv_form::gather && !me.unit && !me.conj_own;
+  };
+  // The kernels for any matrix are faster with triangles, unless these are transposed and need partial vectors.
+  const bool is_triangle = descr.type == sparse_triangular || descr.type == sparse_block_triangular;
+  if (is_triangle && operation == sparse_as_is) return {};
+  const bool stored_whole = descr.type == sparse_symmetric || descr.type == sparse_hermitian;
+  if (suits(*a.data, stored_whole && !complex ? sparse_as_is : operation)) return {a.data, a.data->values, descr};
+  if (stored_whole || operation == sparse_as_is || !a.has_prepared_data_t || !suits(*a.data_t, sparse_as_is)) return {};
+  descr.fill = descr.fill == sparse_lower ? sparse_upper : sparse_lower;
+  if (!complex || operation == sparse_transposed) return {a.data_t, a.data_t->values, descr};
+  const handle_lock lock(a); // a product of matrices may be adding them
+  return {a.data_t, a.data_t->conj_values, descr};
+}
+
+template <class T>
+static void multiply_blocks(const block_source &source, int threads, T alpha, const T *x, T beta, T *y) {
+  using kernels = block_kernels<T>;
+  const sparse_matrix_data &m = *source.m;
+  const T *const values = static_cast<const T *>(source.values);
+  const bool by_columns = m.block_col_major;
+  const int32_t type = source.descr.type;
+  const bool is_triangle = type == sparse_triangular || type == sparse_block_triangular;
+  if (threads == 1 && !is_triangle) {
+    kernels::whole(m.rows, m.cols, m.block_size, m.rows_start, m.col_indx, values, alpha, x, beta, y, m.base,
+                   by_columns);
+    return;
+  }
+  on_parts(threads, [&](int thread) {
+    const auto [begin, end] = line_share(sparse_bsr, m, thread, threads);
+    if (is_triangle)
+      (type == sparse_triangular ? kernels::triangle(by_columns) : kernels::block_triangle(by_columns))(
+          begin, end, m.block_size, m.base, beta, alpha, y, x, values, m.rows_start, m.col_indx, source.descr);
+    else
+      kernels::general(by_columns)(begin, end, m.block_size, m.base, beta, alpha, y, x, values, m.rows_start,
+                                   m.col_indx);
+  });
+}
+
 static vector_layout choose_layout(const sparse_handle &a, int32_t operation, const sparse_descr &descr,
                                    bool with_dot) {
   const bool suits = descr.type == sparse_general && (operation == sparse_as_is || a.has_prepared_data_t);
   return suits ? prepared_layout(a, operation, with_dot) : vector_layout{};
 }
 
-template <class T> static sparse_status multiply(int32_t operation, T alpha, const sparse_handle &a,
-                                                 const sparse_descr &descr, const T *x, T beta, T *y) {
+template <class T> sparse_status multiply_vector(int32_t operation, T alpha, sparse_handle &a,
+                                                 const sparse_descr &descr, const T *x, T beta, T *y, int threads) {
   using kernels = mv_kernels<T>;
-  const int threads = threads_for(a, *a.data);
   if (const vector_layout layout = choose_layout(a, operation, descr, false)) {
     on_parts(threads, [&](int thread) { multiply_share<T>(layout, thread, threads, alpha, x, beta, y, nullptr); });
+    return sparse_success;
+  }
+
+  if (const block_source blocks = choose_blocks(a, operation, descr); blocks.values) {
+    multiply_blocks(blocks, threads, alpha, x, beta, y);
     return sparse_success;
   }
 
@@ -92,7 +148,14 @@ template <class T> static sparse_status multiply(int32_t operation, T alpha, con
   return status;
 }
 
-template <class T> static sparse_status multiply_with_dot(int32_t operation, T alpha, const sparse_handle &a,
+#define INSTANCE(T)                                                                                                    \
+  template sparse_status multiply_vector(int32_t, T, sparse_handle &, const sparse_descr &, const T *, T, T *, int);
+INSTANCE(float)
+INSTANCE(double)
+INSTANCE(zelk_complex_float)
+INSTANCE(zelk_complex_double)
+
+template <class T> static sparse_status multiply_with_dot(int32_t operation, T alpha, sparse_handle &a,
                                                           const sparse_descr &descr, const T *x, T beta, T *y, T *dot) {
   const int threads = threads_for(a, *a.data);
   const work<T> dots = obtain<T>(threads);
@@ -104,7 +167,7 @@ template <class T> static sparse_status multiply_with_dot(int32_t operation, T a
       dots[thread] = own;
     });
   } else {
-    if (const sparse_status status = multiply<T>(operation, alpha, a, descr, x, beta, y)) return status;
+    if (const sparse_status status = multiply_vector<T>(operation, alpha, a, descr, x, beta, y, threads)) return status;
     const int64_t n = int64_t(a.rows) * a.data->block_size;
     on_parts(threads, [&](int thread) {
       T own{};
@@ -130,8 +193,9 @@ sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_h
   if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return multiply<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
-                       static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
+    return multiply_vector<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+                              static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)),
+                              static_cast<T *>(y), threads_for(*matrix, *matrix->data));
   });
 }
 

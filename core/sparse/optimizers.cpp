@@ -1,4 +1,5 @@
 // The optimizers that build something.
+#include "core/sparse/block_smoother.h"
 #include "core/sparse/layouts.h"
 #include "core/sparse/smoother_data.h"
 #include "core/sparse/solve_data.h"
@@ -12,6 +13,9 @@ sparse_status ZELK_CORE_SPARSE(optimize_csr_mv)(sparse_handle *handle, sparse_hi
 sparse_status ZELK_CORE_SPARSE(optimize_csr_dotmv)(sparse_handle *handle, sparse_hint_node *hint,
                                                    sparse_opt_workspace *) {
   return prepare_product(*handle, *hint, true);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_bsr_mv)(sparse_handle *handle, sparse_hint_node *hint, sparse_opt_workspace *) {
+  return prepare_ranges(*handle, *hint);
 }
 sparse_status ZELK_CORE_SPARSE(optimize_csr_mm)(sparse_handle *handle, sparse_hint_node *hint, sparse_opt_workspace *) {
   return prepare_ranges(*handle, *hint);
@@ -34,6 +38,10 @@ sparse_status ZELK_CORE_SPARSE(optimize_bsr_trsm)(sparse_handle *handle, sparse_
 sparse_status ZELK_CORE_SPARSE(optimize_csr_lu_smoother)(sparse_handle *handle, sparse_hint_node *hint,
                                                          sparse_opt_workspace *) {
   return prepare_lu_smoother(*handle, *hint);
+}
+sparse_status ZELK_CORE_SPARSE(optimize_bsr_lu_smoother)(sparse_handle *handle, sparse_hint_node *hint,
+                                                         sparse_opt_workspace *) {
+  return prepare_block_smoother(*handle, *hint);
 }
 sparse_status ZELK_CORE_SPARSE(optimize_csr_sorv)(sparse_handle *handle, sparse_hint_node *hint,
                                                   sparse_opt_workspace *) {

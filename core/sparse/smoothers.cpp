@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/sparse/block_smoother.h"
 #include "core/sparse/drivers.h"
 #include "core/sparse/smoother_data.h"
 #include "frame/work.h"
@@ -127,6 +128,18 @@ static index_t diagonal_entries(const sparse_matrix_data &m, index_t i) {
                                           : std::count(begin, begin + (m.rows_end[i] - m.rows_start[i]), i + m.base);
 }
 
+// The sum of a row's diagonal entries, as the kernel takes them, without the one that counts: the last one.
+template <class T> static T surplus(const sparse_matrix_data &m, index_t i, bool unit) {
+  if (unit) return number<T>(diagonal_entries(m, i) - 1);
+  T sum{}, last{};
+  for (index_t p = m.rows_start[i] - m.base; p < m.rows_end[i] - m.base; ++p) {
+    if (m.col_indx[p] - m.base != i) continue;
+    sum = plus(sum, last);
+    last = anywhere(static_cast<const T *>(m.values))[p];
+  }
+  return sum;
+}
+
 template <class T> static sparse_status relax(const sparse_handle &a, bool unit, T omega, T alpha, const T *b, T *x) {
   using kernels = smooth_kernels<T>;
   const sparse_matrix_data &m = *a.data;
@@ -140,15 +153,15 @@ template <class T> static sparse_status relax(const sparse_handle &a, bool unit,
   }
   if (!unit && !complete) return sparse_invalid_value;
 
-  // The kernel for the split form uses b up. The other one takes a unit diagonal as often as it's stored: b makes up
-  // for that.
-  const bool changes_b = split || (unit && !once);
+  // The kernel for the split form uses b up. The other one takes the diagonal as often as it's stored: b makes up for
+  // that.
+  const bool changes_b = split || !once;
   const work<T> own_b = changes_b ? obtain<T>(n) : nullptr;
   if (changes_b && !own_b) return sparse_alloc_failed;
   if (!equals(alpha, 1)) scale_all(n, alpha, x);
   for (index_t i = 0; i < n && changes_b; ++i) {
     const T old = anywhere(b)[i];
-    own_b[i] = split ? old : times_plus(number<T>(diagonal_entries(m, i) - 1), T(anywhere(x)[i]), old);
+    own_b[i] = split ? old : times_plus(surplus<T>(m, i, unit), T(anywhere(x)[i]), old);
   }
   const T one = number<T>(1);
   if (split)
@@ -188,13 +201,14 @@ sparse_status ZELK_CORE_OF_HANDLE(symgs_mv)(int32_t operation, sparse_handle *ma
 sparse_status ZELK_CORE_OF_HANDLE(lu_smoother)(int32_t operation, sparse_handle *matrix, sparse_descr descr,
                                                const void *b, void *x) {
   if (!matrix || !b || !x) return sparse_not_initialized;
-  if (const sparse_status status = check_matrix(operation, *matrix, descr)) return status;
-  if (matrix->format != sparse_csr || operation != sparse_as_is || descr.type != sparse_general)
+  if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
+  if (matrix->format == sparse_csc || operation != sparse_as_is || descr.type != sparse_general)
     return sparse_not_supported;
   if (matrix->rows != matrix->cols) return sparse_invalid_value;
   if (matrix->rows == 0) return sparse_success;
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return smooth_lu<T>(*matrix, static_cast<const T *>(b), static_cast<T *>(x));
+    const auto smooth = matrix->format == sparse_bsr ? smooth_blocks<T> : smooth_lu<T>;
+    return smooth(*matrix, static_cast<const T *>(b), static_cast<T *>(x));
   });
 }
 

@@ -5,8 +5,11 @@
 
 namespace zelk::dft {
 
-// The core library's, which takes what no other does and runs it on the kernels of the core commit.
+// The core library's, which takes what no other does and runs it on the kernels of the core commit. That one has no
+// driver for split storage of more dimensions, which gets here only when its own backend has failed.
 template <int32_t (*core_commit)(dfti_node *)> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  if (node->domain == DFT_COMPLEX && node->complex_storage == DFT_SPLIT && node->internal_rank > 1)
+    return DFT_UNSUPPORTED;
   const int32_t status = core_commit(node);
   if (!status) node->bkd = record;
   return status;

@@ -55,18 +55,24 @@ struct spmm_rows {
 };
 
 // Fills the rows of C that c_row_ptr lays out. Their columns are those of B plus `shift`. All marks are negative before
-// and after.
-template <fill what, bool branch_free, class Entries> void
+// and after. Block kernels also reset those of the columns that C has where A's row is empty (`resets_all`).
+template <fill what, bool branch_free, bool resets_all, class Entries> void
 fill_rows(const spmm_rows &rows, const Entries &entries, index_t shift, const index_t *c_row_ptr, index_t *c_col_indx) {
   constexpr bool columns = fills_columns(what), values = fills_values(what);
   for (index_t i = rows.begin; i < rows.end; ++i) {
     const index_t start = c_row_ptr[i], length = c_row_ptr[i + 1] - start;
     index_t *const c_cols = c_col_indx + start;
     const Entries c = entries.from(start);
+    const auto reset = [&] {
+      for (index_t at = 0; at < length; ++at) rows.marker[c_cols[at] - shift] = -1;
+    };
     if constexpr (branch_free) c.clear(length);
     index_t p = rows.a_start[i];
     const index_t end = rows.a_end[i];
-    if (p >= end) continue;
+    if (p >= end) {
+      if constexpr (resets_all) reset();
+      continue;
+    }
 
     // The first row of B fills the row from its start, without a look at the marker.
     index_t count = 0;
@@ -101,7 +107,7 @@ fill_rows(const spmm_rows &rows, const Entries &entries, index_t shift, const in
         if (!values && count == length) break;
       }
     }
-    for (index_t at = 0; at < length; ++at) rows.marker[c_cols[at] - shift] = -1;
+    reset();
   }
 }
 

@@ -25,7 +25,7 @@ static void count_rows(const spmm_rows &rows, index_t *counts) {
 template <fill what, class Entries> static void fill_by_mode(const spmm_rows &rows, bool branch_free,
                                                              const Entries &entries, index_t shift,
                                                              const index_t *c_row_ptr, index_t *c_col_indx) {
-  const auto fill = branch_free ? fill_rows<what, true, Entries> : fill_rows<what, false, Entries>;
+  const auto fill = branch_free ? fill_rows<what, true, false, Entries> : fill_rows<what, false, false, Entries>;
   fill(rows, entries, shift, c_row_ptr, c_col_indx);
 }
 

@@ -95,6 +95,7 @@ template <int registers, class N, class T> void pack_block(const matrix_steps<T>
           tile[c * registers] = load_lanes<N>(column);
         }
       } else if (a.row != 1 && a.column == 1 && count == width) {
+        // What the next pass takes from these rows.
         for (int64_t r = 0; r < width && j * sizeof(T) % 64 == 0; ++r)
           _mm_prefetch(first + r * a.row + 32, _MM_HINT_T0);
         load_transposed<registers>(first, a.row, tile);
@@ -147,8 +148,8 @@ template <class A, int vectors, class T> void add_rectangle(const matrix_steps<T
   constexpr int registers = side<A, vectors>, most = 32;
   constexpr int64_t width = A::width, block = block_rows<A, vectors>;
   const V signs = broadcast<V>(a.conjugates ? -1 : 1);
-  const int64_t pass = a.row == 1 && rows > block ? 8 : most; // more columns than 8 are more than memory serves well
-  const int64_t ahead = rows > block ? 4 * block : 8 * a.column;
+  const int64_t pass = a.row == 1 && rows > block ? 8 : most;    // more columns than 8 are more than memory serves well
+  const int64_t ahead = rows > block ? 4 * block : 8 * a.column; // rows, or columns, to be fetched meanwhile
   for (int64_t j = 0; j < columns; j += pass) {
     const int64_t count = std::min(pass, columns - j);
     typename A::wide factor[vectors][most];

@@ -84,10 +84,11 @@ static void multiply(const T *a, const T *b, T *c, const block_shape &s, bool fr
           return (fresh ? N{} : load_lanes<N>(old)) + sum;
         });
   };
-  if constexpr (how == lying::across)
-    turned_runs(factors, size, 0, size, run);
-  else
+  if constexpr (how == lying::across) {
+    if (size > 0) turned_runs(factors, size, 0, size, run);
+  } else {
     run(factors, 0, size);
+  }
 }
 
 // Whether the products of a sum lie in a row in both blocks, in one, or in none.

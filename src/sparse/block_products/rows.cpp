@@ -10,7 +10,7 @@ using namespace zelk::ZELK_WIDTH;
     (void)reserved, (void)mode;                                                                                        \
     /* The walk marks by B's columns. */                                                                               \
     index_t *const marks = marker + (c_base - b_base);                                                                 \
-    fill_rows<zelk::fill::what, false>(                                                                                \
+    fill_rows<zelk::fill::what, false, true>(                                                                          \
         {row_begin, row_end, marks, a_rows_start, a_rows_end, a_col_indx, b_rows_start, b_rows_end, b_col_indx},       \
         zelk::block_entries<T>(                                                                                        \
             {zelk::block_use::product, __VA_ARGS__, zelk::fill::what == zelk::fill::values, wide_index}, block_size,   \

@@ -142,6 +142,15 @@ protected:
   static constexpr const dfti_bkd *cube[] = {&backends<T>::cmd_cube3, nullptr};
   static constexpr const dfti_bkd *eight[] = {&cmd_small_s, nullptr};
   static constexpr const dfti_bkd *split[] = {&cmd_split, &split_many, &backends<T>::split_one, nullptr};
+
+  static const dfti_bkd *const *whole_list() {
+    dfti_node *node = nullptr;
+    const int64_t lengths[] = {1, 1};
+    (sizeof(T) == 4 ? zelk_dft_avx2_dfti_create_scmd : zelk_dft_avx2_dfti_create_dcmd)(&node, 2, lengths, nullptr);
+    const dfti_bkd *const *const list = node->bkdlist;
+    node->destroy(node);
+    return list;
+  }
 };
 using precisions = testing::Types<float, double>;
 TYPED_TEST_SUITE(planes, precisions);
@@ -305,7 +314,9 @@ TYPED_TEST(planes, leave_nothing_behind_when_memory_is_short) {
   } cases[] = {{this->two, dense({20, 18}, DFT_OUT_OF_PLACE, 2), DFT_PAIRS},
                {this->three, dense({17, 9, 17}), DFT_PAIRS},
                {this->four, dense({9, 9, 9, 16}), DFT_PAIRS},
-               {this->split, dense({6, 5, 7}, DFT_OUT_OF_PLACE, 1, 3), DFT_SPLIT}};
+               {this->split, dense({6, 5, 7}, DFT_OUT_OF_PLACE, 1, 3), DFT_SPLIT},
+               // no backend behind the one that failed may take what it can't compute
+               {this->whole_list(), dense({6, 5, 7}, DFT_OUT_OF_PLACE, 1, 3), DFT_SPLIT}};
   for (const auto &c : cases) {
     std::vector<T> x(24000), y(24000), z(24000), w(24000);
     int failures = 0;

@@ -86,6 +86,37 @@ TEST(block_product_rows, of_a_product) {
   });
 }
 
+// Marks are reset by the columns that C has, also where A's row is empty.
+TEST(block_product_rows, reset_marks_of_empty_rows) {
+  const index_t none[] = {0, 0}, pointers[] = {0, 2};
+  const double *const nothing = nullptr;
+  for (const bool values_alone : {false, true}) {
+    guarded<index_t> marker(std::vector<index_t>{-7, 5, -7}), cols(std::vector<index_t>{2, 1});
+    guarded<double> values(std::vector<double>(8, 77));
+    block_row_kernels<double>::spmm[0][0][values_alone](0, 0, 0, 1, marker, none, none + 1, nothing, nullptr, none,
+                                                        none, nullptr, nothing, 0, 0, pointers, values, cols, 2);
+    EXPECT_EQ(marker.values(), (std::vector<index_t>{-7, -1, -1}));
+    EXPECT_EQ(values.values(), std::vector<double>(8, 77));
+  }
+}
+
+// Of blocks of size 0, C gets the columns.
+TEST(block_product_rows, of_blocks_without_elements) {
+  for_each_type([](auto element) {
+    using T = decltype(element);
+    const index_t pointers[] = {0, 2}, a_cols[] = {0, 0}, b_cols[] = {1, 0};
+    const T *const nothing = nullptr;
+    for (int form = 0; form < 4; ++form) {
+      guarded<index_t> marker(std::vector<index_t>(2, -1)), cols(2);
+      block_row_kernels<T>::spmm[form & 1][form >> 1][0](0, 0, 0, 1, marker, pointers, pointers + 1, nothing, a_cols,
+                                                         pointers, pointers + 1, b_cols, nothing, 0, 0, pointers,
+                                                         nullptr, cols, 0);
+      EXPECT_EQ(cols.values(), (std::vector<index_t>{1, 0}));
+      EXPECT_EQ(marker.values(), std::vector<index_t>(2, -1));
+    }
+  });
+}
+
 // Blocks that are too large to be turned at once, or at all.
 TEST(block_product_rows, of_large_blocks) {
   using T = zelk_complex_double;

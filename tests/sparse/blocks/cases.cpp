@@ -28,35 +28,78 @@ template <class T> static void check_product(const stored_matrix<T> &stored, con
   }
 }
 
-TEST(sparse_blocks, multiply_by_what_the_matrix_stands_for) {
+// Through a handle as it is made, or after it was optimized for each operation.
+template <class T> static void check_kind(const matrix_kind &me, const storage &how, int32_t memory_hint) {
+  const index_t rows = me.size < 4 ? 19 : 7, columns = rows + (me.descr.type == sparse_general ? 3 : 0);
+  const auto numbers = whole_numbers<T>(size_t(rows) * columns * me.size * me.size, me.size);
+  const auto a = fill_blocks(me, rows, columns, numbers, has_block);
+  dense_matrix<T> meant(a.rows, a.cols);
+  for (index_t i = 0; i < a.rows; ++i) {
+    for (index_t j = 0; j < a.cols; ++j) meant(i, j) = me.meant(a, i, j);
+  }
+  const stored_matrix<T> stored(a, how);
+  if (memory_hint) {
+    ZELK_SPARSE(set_memory_hint)(stored.handle, memory_hint);
+    for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation)
+      ZELK_SPARSE(set_mv_hint)(stored.handle, operation, me.descr, 100);
+    ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
+  }
+  for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
+    constexpr int threads[] = {1, 3, 8};
+    zelk_core_set_threads(threads[(operation + me.descr.fill + me.size) % 3]);
+    check_product(stored, me.descr, meant, operation);
+  }
+}
+
+static void check_all_kinds(std::initializer_list<index_t> sizes, int32_t memory_hint) {
   const int64_t live = zelk_core_live_blocks();
-  const auto test = [&]<class T>(T, const matrix_kind &me) {
-    const index_t rows = me.size < 4 ? 19 : 7, columns = rows + (me.descr.type == sparse_general ? 3 : 0);
-    const auto numbers = whole_numbers<T>(size_t(rows) * columns * me.size * me.size, me.size);
-    const auto a = fill_blocks(me, rows, columns, numbers, has_block);
-    dense_matrix<T> meant(a.rows, a.cols);
-    for (index_t i = 0; i < a.rows; ++i) {
-      for (index_t j = 0; j < a.cols; ++j) meant(i, j) = me.meant(a, i, j);
-    }
-    for (const storage &how : {storage{.format = sparse_bsr, .block_size = me.size},
-                               {.format = sparse_bsr,
-                               .base = 1,
-                               .block_size = me.size,
-                               .block_layout = sparse_column_major,
-                               .three_array = false,
-                               .reversed = true}}) {
-      const stored_matrix<T> stored(a, how);
-      for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
-        constexpr int threads[] = {1, 3, 8};
-        zelk_core_set_threads(threads[(operation + me.descr.fill + me.size) % 3]);
-        check_product(stored, me.descr, meant, operation);
-      }
-    }
-  };
-  for (const index_t size : {1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 17, 33})
-    for_each_kind(size, [&](const matrix_kind &me) { for_each_type([&](auto element) { test(element, me); }); });
+  for (const index_t size : sizes) {
+    for_each_kind(size, [&](const matrix_kind &me) {
+      for (const storage &how : {storage{.format = sparse_bsr, .block_size = size},
+                                 {.format = sparse_bsr,
+                                  .base = 1,
+                                  .block_size = size,
+                                  .block_layout = sparse_column_major,
+                                  .three_array = memory_hint == sparse_copy_arrays,
+                                  .reversed = true}})
+        for_each_type([&]<class T>(T) { check_kind<T>(me, how, memory_hint); });
+    });
+  }
   zelk_core_set_threads(0);
   EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
+TEST(sparse_blocks, multiply_by_what_the_matrix_stands_for) {
+  check_all_kinds({1, 2, 3, 4, 5, 6, 7, 8, 9, 12, 17, 33}, 0);
+}
+TEST(sparse_blocks, multiply_by_the_same_matrix_when_it_is_optimized) {
+  check_all_kinds({2, 3, 4, 9}, sparse_copy_arrays);
+  check_all_kinds({2, 5}, sparse_keep_arrays);
+}
+
+// The kernels for optimized matrices need no memory, the others do.
+TEST(sparse_blocks, take_kernels_without_memory_when_they_are_optimized) {
+  const stored_matrix<double> a(sparse_numbers<double>(24, 24, 5), {.format = sparse_bsr, .block_size = 4});
+  const std::vector<double> x(24, 1);
+  const double one = 1;
+  std::vector<double> y(24);
+  const sparse_descr kinds[] = {{sparse_general, sparse_lower, sparse_non_unit},
+                                {sparse_triangular, sparse_upper, sparse_non_unit},
+                                {sparse_block_triangular, sparse_lower, sparse_non_unit}};
+  for (const bool optimized : {false, true}) {
+    for (const sparse_descr &descr : kinds) {
+      for (const int32_t operation : {sparse_as_is, sparse_transposed}) {
+        const bool tuned = optimized && (descr.type == sparse_general || operation == sparse_transposed);
+        zelk_core_fail_allocation(0);
+        EXPECT_EQ(ZELK_CORE_SPARSE_MV(operation, &one, a.handle, descr, x.data(), &one, y.data()),
+                  tuned ? sparse_success : sparse_alloc_failed)
+            << "type " << descr.type << " operation " << operation;
+        zelk_core_fail_allocation(-1);
+        ZELK_SPARSE(set_mv_hint)(a.handle, operation, descr, 100);
+      }
+    }
+    EXPECT_EQ(ZELK_SPARSE(optimize)(a.handle), sparse_success);
+  }
 }
 
 // Calls test(T{}, kind, operation) for all element types, kinds and operations.

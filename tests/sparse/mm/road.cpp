@@ -136,6 +136,27 @@ TEST(sparse_mm, gives_the_same_bits_on_any_number_of_threads) {
   zelk_core_set_threads(0);
 }
 
+// Several columns of a symmetric product run side by side. If each were shared out again, every thread would add to as
+// many vectors of its own as there are threads.
+TEST(sparse_mm, shares_out_symmetric_products_once) {
+  const index_t size = 60, n = 5;
+  const auto a = filled(size, size, rough_numbers<double>(size * size, 3));
+  const auto b = filled(size, n, rough_numbers<double>(size * n, 4));
+  const stored_matrix<double> stored(a);
+  std::vector<double> first;
+  for (const int threads : {1, 8}) {
+    zelk_core_set_threads(threads);
+    const dense_operand<double> dense_b(b, false);
+    dense_operand<double> c(b, false);
+    ASSERT_EQ(
+        multiply(stored.handle, sparse_as_is, {sparse_symmetric, sparse_lower, sparse_non_unit}, 0.3, dense_b, 1.7, c),
+        sparse_success);
+    if (first.empty()) first = c.data.values();
+    EXPECT_TRUE(same_bits(c.data.values(), first));
+  }
+  zelk_core_set_threads(0);
+}
+
 // Offsets that don't fit into 32-bit indices, in memory that is only reserved.
 TEST(sparse_mm, reaches_far_elements) {
   const index_t ld = index_t(1) << 30, n = 3;

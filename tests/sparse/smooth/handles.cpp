@@ -315,7 +315,7 @@ TEST(sparse_smooth, relaxes) {
       for (index_t more : {0, 6}) {
         for (int diagonals : {1, 2}) {
           SCOPED_TRACE(testing::Message() << n << " and " << more << " columns, diagonals " << diagonals);
-          const stored_how how = {.base = n % 2, .reversed = n > 8};
+          const stored_how how = {.base = n % 2, .reversed = n > 8, .diagonals = diagonals};
           const auto general = smooth_matrix<T>(n, n + more, false);
           check_relaxation(smooth_handle<T>(general, how).handle, general, {sparse_general, 0, sparse_unit});
 
@@ -328,7 +328,7 @@ TEST(sparse_smooth, relaxes) {
             a(i, i) = number<T>(1);
             stored_a(i, i) = number<T>(i % 3 ? 5 : 0);
           }
-          const smooth_handle<T> stored(stored_a, {how.base, how.reversed, true, true, diagonals});
+          const smooth_handle<T> stored(stored_a, how);
           check_relaxation(stored.handle, a, descr);
           ZELK_SPARSE(set_sorv_hint)(sparse_sor_first, stored.handle, descr, 1000);
           ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);

@@ -170,7 +170,20 @@ template <class T, class Kernel> void check_mirrored_bits(char kind, int base, K
           if constexpr (is_complex<T>) {
             const bool rounds = (is_hermitian && operation != 2) || (base && is_plain);
             const auto how = rounds ? rounded::all : rounded::one;
-            for (int64_t k = first; k < last; ++k) {
+            // With 32-bit indices lines that begin at the diagonal add up their own terms first.
+            const bool is_dot = !wide_index && !ends;
+            if (is_dot) {
+              const line_model<T> dots{size, alpha, base ? image_is_conjugated : own_is_conjugated};
+              const line_model<T> updates{size, alpha, base ? own_is_conjugated : image_is_conjugated};
+              const taken_model<T> taken{size, alpha};
+              for (int64_t k = first; k < last; ++k) {
+                const T t = updates.scaled(line[k]);
+                y[k] = is_skew && !base ? take_away(y[k], t, x[q], false) : add_fused(y[k], t, x[q]);
+              }
+              y[q] = is_skew && base ? taken.take_single_line(y[q], line + first, last - first, x + first)
+                                     : dots.add_single_line(y[q], line + first, last - first, x + first);
+            }
+            for (int64_t k = first; k < last && !is_dot; ++k) {
               const int64_t r = base ? k : q, c = base ? q : k;
               const T t = times_alpha(alpha, line[k], own_is_conjugated, how);
               const T u = times_alpha(alpha, line[k], image_is_conjugated, how);
@@ -192,42 +205,40 @@ template <class T, class Kernel> void check_mirrored_bits(char kind, int base, K
           }
         }
       };
-      // With 32-bit indices complex lines that begin at the diagonal add up their own terms first.
-      const bool has_model = wide_index || ends || !is_complex<T>;
-      check_bits<T>(base, kernel, {operation, triangle, 1}, has_model, beside, on);
+      check_bits<T>(base, kernel, {operation, triangle, 1}, true, beside, on);
     }
   }
 }
 
 template <class T, class Kernel> void check_triangular_bits(int base, Kernel kernel) {
-  for (index_t operation : {0, 1}) {
-    for (index_t triangle : {0, 1}) {
-      const bool by_dots = (operation == 1) == (base == 0), ends = (triangle == 1) == (base == 0);
-      const auto lines = [](int64_t size, T alpha) {
-        return line_model<T>{size, alpha, false, !wide_index && std::is_same_v<T, float>};
-      };
-      const auto on = [&](int64_t size, T alpha, const T *block, const T *x, T *y) {
-        for (int64_t q = 0; q < size; ++q) {
-          const int64_t first = ends ? 0 : q, count = ends ? q + 1 : size - q;
-          const T *const line = block + q * size + first;
-          for (int64_t k = 0; k < count && !by_dots; ++k) {
-            T &to = y[first + k];
-            const bool is_last = k >= count / 4 * 4;
-            if constexpr (is_complex<T>)
-              to = is_last ? add_paired(to, times_alpha(alpha, line[k], false, rounded::all), x[q])
-                           : add_fused(to, times_alpha(alpha, line[k], false), x[q]);
-            else
-              to = is_last ? std::fma(alpha * line[k], x[q], to) : std::fma(line[k], alpha * x[q], to);
-          }
-          if (by_dots) y[q] = lines(size, alpha).add_single_line(y[q], line, count, x + first);
+  for (int choice = 0; choice < 8; ++choice) {
+    const index_t operation = choice % 2, triangle = choice / 2 % 2, is_unit = choice / 4;
+    const bool by_dots = (operation == 1) == (base == 0), ends = (triangle == 1) == (base == 0);
+    const auto lines = [](int64_t size, T alpha) {
+      return line_model<T>{size, alpha, false, !wide_index && std::is_same_v<T, float>};
+    };
+    const auto on = [&](int64_t size, T alpha, const T *block, const T *x, T *y) {
+      for (int64_t q = 0; q < size; ++q) {
+        const int64_t first = ends ? 0 : q + is_unit, count = (ends ? q + 1 : size - q) - is_unit;
+        const T *const line = block + q * size + first;
+        for (int64_t k = 0; k < count && !by_dots; ++k) {
+          T &to = y[first + k];
+          const bool is_last = k >= count / 4 * 4;
+          if constexpr (is_complex<T>)
+            to = is_last ? add_paired(to, times_alpha(alpha, line[k], false, rounded::all), x[q])
+                         : add_fused(to, times_alpha(alpha, line[k], false), x[q]);
+          else
+            to = is_last ? std::fma(alpha * line[k], x[q], to) : std::fma(line[k], alpha * x[q], to);
         }
-      };
-      // The transposed triangle adds to the other block row.
-      const auto beside = [&](int64_t size, T alpha, const T *block, const T *x, const T *own_x, T *own_y, T *y) {
-        multiply<T>(lines(size, alpha), by_dots, block, operation == 1 ? x : own_x, operation == 1 ? own_y : y);
-      };
-      check_bits<T>(base, kernel, {operation, triangle, 1}, true, beside, on);
-    }
+        if (by_dots) y[q] = lines(size, alpha).add_single_line(y[q], line, count, x + first);
+      }
+      for (int64_t q = 0; q < size && is_unit; ++q) y[q] = add_fused(y[q], alpha, x[q]);
+    };
+    // The transposed triangle adds to the other block row.
+    const auto beside = [&](int64_t size, T alpha, const T *block, const T *x, const T *own_x, T *own_y, T *y) {
+      multiply<T>(lines(size, alpha), by_dots, block, operation == 1 ? x : own_x, operation == 1 ? own_y : y);
+    };
+    check_bits<T>(base, kernel, {operation, triangle, 1 - is_unit}, true, beside, on);
   }
 }
 
@@ -346,6 +357,66 @@ template <class T, class Kernel> void check_columns_bits(char kind, int base, Ke
   }
 }
 
+// Diagonal blocks, several columns. Of the diagonal alone, a single one, too: whole eights of a block are fused.
+template <class T, class Kernel> void check_diagonal_bits(char kind, int base, Kernel kernel) {
+  for (int64_t size : {1, 3, 8, 13}) {
+    for (int choice = 0; choice < 12; ++choice) {
+      const index_t operation = choice % 3, triangle = choice / 3 % 2, diagonal = choice / 6;
+      const bool is_alone = kind == 'd', is_skew = kind == 'k', is_hermitian = kind == 'h', is_triangular = kind == 't';
+      if (base && (is_skew || is_triangular)) continue; // these have one column
+      SCOPED_TRACE(testing::Message() << size << " selectors " << operation << triangle << diagonal);
+      const int64_t n = is_alone && (base || triangle) ? 1 : 7, ld = base ? size : n;
+      const index_t one = 1, count = n, lb = size, stride = ld, none = 0, begin = 0, column = base;
+      const T alpha = number<T>(0.7, 0.3);
+      const std::vector<T> values = rough_numbers<T>(size * size, 1), b = rough_numbers<T>(size * n, 2);
+      std::vector<T> c = rough_numbers<T>(size * n, 3), want = c;
+      kernel({is_skew ? triangle : operation, triangle, diagonal}, &one, &count, &lb, &alpha, values.data(), &column,
+             &begin, &one, b.data(), &stride, c.data(), &stride, &none);
+
+      const auto at = [&](int64_t i, int64_t v) { return base ? v * ld + i : i * ld + v; };
+      const auto add = [&](int64_t to, int64_t from, T t, bool is_half) { // to all columns
+        for (int64_t v = 0; v < n; ++v) {
+          T &y = want[at(to, v)];
+          y = is_half ? add_paired(y, t, b[at(from, v)]) : add_fused(y, t, b[at(from, v)]);
+        }
+      };
+      const bool ends = (triangle == 1) == (base == 0), is_plain = is_triangular || is_skew || operation != 2;
+      const bool own_is_conjugated = is_hermitian ? operation != 0 : !is_plain;
+      const bool image_is_conjugated = is_hermitian ? operation != 1 : !is_plain;
+      const bool is_half = base && !is_hermitian && !wide_index;
+      const auto how = is_half || (is_hermitian && is_plain) ? rounded::all : rounded::one;
+      for (int64_t q = 0; q < size; ++q) {
+        const T d = values[q * (size + 1)];
+        if (is_alone) {
+          const bool is_last = n == 1 && q >= (operation == 1 ? size / 8 * 8 : size / 4 * 4);
+          const T t = times_alpha(alpha, d, false, is_last ? rounded::all : rounded::one);
+          add(q, q, operation == 1 ? t : alpha, is_last);
+          continue;
+        }
+        const bool is_whole = is_triangular && diagonal == 1; // the diagonal entry is one of the line's
+        for (int64_t k = ends ? 0 : q + !is_whole; k < (ends ? q + is_whole : size); ++k) {
+          const int64_t r = base ? k : q, s = base ? q : k;
+          const T a = values[q * size + k], t = times_alpha(alpha, a, own_is_conjugated, how);
+          if (!is_triangular || operation == 1) add(r, s, t, is_half);
+          if (is_triangular && operation != 1) add(s, r, t, false);
+          if (is_triangular) continue;
+          for (int64_t v = 0; v < n && is_skew; ++v) {
+            T &y = want[at(s, v)];
+            y = take_away(y, t, b[at(r, v)], false);
+          }
+          if (!is_skew) add(s, r, times_alpha(alpha, a, image_is_conjugated, how), is_half);
+        }
+        if (is_skew || is_triangular || diagonal == 0) continue;
+        T t = times_alpha(alpha, d, own_is_conjugated, base ? rounded::all : rounded::one);
+        if constexpr (is_complex<T>) t = is_hermitian ? T{d.re * alpha.re, d.re * alpha.im} : t;
+        add(q, q, t, base);
+      }
+      for (int64_t q = 0; q < size && is_triangular && diagonal == 0; ++q) add(q, q, alpha, false);
+      EXPECT_TRUE(same_bits(c, want));
+    }
+  }
+}
+
 #define CHECK_LONG(T, name, base, kind)                                                                                \
   {                                                                                                                    \
     SCOPED_TRACE(#name);                                                                                               \
@@ -383,17 +454,28 @@ TEST(bsr_dense, values){ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC) ZELK_BSR_MM_HERMI
 #define CHECK_SKEW_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 'k', base, short_kernel<T>)
 #define CHECK_TRIANGULAR_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 't', base, long_kernel<T>)
 #define CHECK_GENERAL_COLUMNS(T, name, base) CHECK_BITS(T, name, check_columns_bits, 'g', base, short_kernel<T>)
+
+#define CHECK_SYMMETRIC_DIAGONAL(T, name, base) CHECK_BITS(T, name, check_diagonal_bits, 's', base, long_kernel<T>)
+#define CHECK_HERMITIAN_DIAGONAL(T, name, base) CHECK_BITS(T, name, check_diagonal_bits, 'h', base, long_kernel<T>)
+#define CHECK_SKEW_DIAGONAL(T, name, base) CHECK_BITS(T, name, check_diagonal_bits, 'k', base, short_kernel<T>)
+#define CHECK_TRIANGULAR_DIAGONAL(T, name, base) CHECK_BITS(T, name, check_diagonal_bits, 't', base, long_kernel<T>)
+#define CHECK_DIAGONAL_ALONE(T, name, base) CHECK_BITS(T, name, check_diagonal_bits, 'd', base, short_kernel<T>)
 TEST(bsr_dense, bits_of_one_column){ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_BITS)
                                         ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_BITS) ZELK_BSR_MM_SKEW(CHECK_SKEW_BITS)
                                             ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_BITS)
                                                 ZELK_BSR_MM_GENERAL(CHECK_GENERAL_BITS)}
 
-TEST(bsr_dense, bits_of_several_columns) {
-  ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_COLUMNS)
-  ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_COLUMNS)
-  ZELK_BSR_MM_SKEW(CHECK_SKEW_COLUMNS)
-  ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_COLUMNS)
-  ZELK_BSR_MM_GENERAL(CHECK_GENERAL_COLUMNS)
+TEST(bsr_dense, bits_of_several_columns){
+    ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_COLUMNS) ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_COLUMNS)
+        ZELK_BSR_MM_SKEW(CHECK_SKEW_COLUMNS) ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_COLUMNS)
+            ZELK_BSR_MM_GENERAL(CHECK_GENERAL_COLUMNS)}
+
+TEST(bsr_dense, bits_of_diagonal_blocks) {
+  ZELK_BSR_MM_SYMMETRIC(CHECK_SYMMETRIC_DIAGONAL)
+  ZELK_BSR_MM_HERMITIAN(CHECK_HERMITIAN_DIAGONAL)
+  ZELK_BSR_MM_SKEW(CHECK_SKEW_DIAGONAL)
+  ZELK_BSR_MM_TRIANGULAR(CHECK_TRIANGULAR_DIAGONAL)
+  ZELK_BSR_MM_DIAGONAL(CHECK_DIAGONAL_ALONE)
 }
 
 } // namespace zelk::ZELK_WIDTH::test

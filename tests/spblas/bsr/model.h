@@ -150,19 +150,29 @@ template <class T> struct taken_model {
   int64_t size;
   T alpha;
 
+  // Adds the terms of a line of complex numbers.
+  auto terms(const T *line, const T *x) const {
+    return [=, this](T &sum, int64_t k, bool rounds) {
+      const T t = times_alpha(alpha, line[k], false), by = x[k], all = take_away(sum, t, by, true);
+      sum = rounds ? T{(sum.re + t.im * by.im) - t.re * by.re, all.im} : all;
+    };
+  }
+  T take_single_line(T sum, const T *line, int64_t count, const T *x) const {
+    return add_up<T>(lanes == 8 ? rounded_by_8 : rounded_by_4, count, terms(line, x), sum);
+  }
+
   void dots(const T *block, const T *x, T *y) const {
     const line_model<T> minus{size, negated(alpha)};
     const int64_t eights = size / 8 * 8;
     for (int64_t i = 0; i < size; ++i) {
       const T *const line = block + i * size;
       if constexpr (is_complex<T>) {
-        const auto add = [&](T &sum, int64_t k, bool rounds) {
-          const T t = times_alpha(alpha, line[k], false), by = x[k], all = take_away(sum, t, by, true);
-          sum = rounds ? T{(sum.re + t.im * by.im) - t.re * by.re, all.im} : all;
-        };
-        const row_sum one = lanes == 8 ? rounded_by_8 : rounded_by_4, eight = lanes == 8 ? by_8 : by_4;
-        const int64_t whole = i < eights ? size / lanes * lanes : size;
-        y[i] = add_up<T>(i < eights ? eight : one, whole, add, y[i]);
+        if (i >= eights) {
+          y[i] = take_single_line(y[i], line, size, x);
+          continue;
+        }
+        const int64_t whole = size / lanes * lanes;
+        y[i] = add_up<T>(lanes == 8 ? by_8 : by_4, whole, terms(line, x), y[i]);
         for (int64_t k = whole; k < size; ++k) {
           const T t = times_alpha(alpha, line[k], false, i % 2 ? rounded::one : rounded::other), by = x[k];
           const auto im = i % 2 ? std::fma(by.im, t.re, t.im * by.re) : std::fma(by.re, t.im, t.re * by.im);

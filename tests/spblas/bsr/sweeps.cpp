@@ -66,9 +66,11 @@ template <class T> void check_sweep(int base, void(*kernel) ZELK_BSR_GAUSS_ARGS(
   }
 }
 
-// One vector, and two block rows with all their blocks, rough numbers.
-template <class T> void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_ARGS(index_t, T), way how) {
+// Two block rows with all their blocks, rough numbers. With base 0 several vectors are rounded in a way of their own.
+template <class T>
+void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_ARGS(index_t, T), way how, int64_t vectors) {
   constexpr bool is_s = std::is_same_v<T, float>;
+  const bool side_by_side = vectors > 1 && base == 0;
   const index_t rows = 2, one = 1, none = 0, begins[] = {0, 2}, ends[] = {2, 4},
                 columns[] = {index_t(base), index_t(base + 1), index_t(base), index_t(base + 1)};
   for (int64_t size : {1, 2, 3, 4, 5, 6, 8, 9, 11, 17, 35, 70}) {
@@ -91,12 +93,16 @@ template <class T> void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_
         const T a = values[place(i, j, r, c)];
         return how.conjugates ? conjugate(a) : a;
       };
-      std::vector<T> x = rough_numbers<T>(2 * size, 2), want = x;
-      const index_t lb = size;
-      kernel(&forward, &one, &rows, &one, &lb, values.data(), columns, begins, ends, x.data(), nullptr, &none);
+      const placed_vectors<T> placed(base, 2 * size, vectors);
+      std::vector<T> all = rough_numbers<T>(placed.room(), 2), x(2 * size), want = x;
+      const int64_t chosen = size % vectors; // this one is looked at
+      for (int64_t i = 0; i < 2 * size; ++i) want[i] = all[placed.at(i, chosen)];
+      const index_t lb = size, count = vectors, ld = placed.ld;
+      kernel(&forward, &one, &rows, &count, &lb, values.data(), columns, begins, ends, all.data(), &ld, &none);
+      for (int64_t i = 0; i < 2 * size; ++i) x[i] = all[placed.at(i, chosen)];
 
       // Products inside a diagonal block, and all those by columns, are subtracted at once.
-      const bool rounds = !is_complex<T> && !(how.by_columns && base == 0);
+      const bool rounds = !is_complex<T> && !(how.by_columns && base == 0) && !side_by_side;
       const auto take = [&](T sum, T a, T by) {
         return rounds ? add_rounded(sum, negated(a), by) : add_fused(sum, negated(a), by);
       };
@@ -106,7 +112,7 @@ template <class T> void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_
         for (int64_t k = 0; k < size; ++k) {
           const int64_t r = forward ? k : size - 1 - k, first = forward ? 0 : r + 1;
           T &sum = want[i * size + r];
-          if (wide_index && !forward && !is_turned) {
+          if (wide_index && !forward && !is_turned && !side_by_side) {
             const auto add = [&](T &s, int64_t n, bool rounded) {
               const T a = negated(entry(i, i, r, first + n)), by = want[i * size + first + n];
               s = rounded ? add_rounded(s, a, by) : add_fused(s, a, by);
@@ -114,7 +120,15 @@ template <class T> void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_
             const bool by_4 = is_complex<T> && !how.by_columns && base == 1;
             sum = add_up<T>(by_4 ? rounded_by_4 : of_lines, k, add, sum);
           } else {
-            for (int64_t n = 0; n < k; ++n) {
+            int64_t n = 0;
+            const bool in_eights = wide_index && !forward && !how.by_columns && std::is_same_v<T, zelk_complex_float>;
+            for (; in_eights && n + 8 <= k; n += 8) {
+              T eight{};
+              for (int64_t c = first + n; c < first + n + 8; ++c)
+                eight = take(eight, entry(i, i, r, c), want[i * size + c]);
+              sum = sum_of(sum, eight);
+            }
+            for (; n < k; ++n) {
               const int64_t c = is_turned ? size - 1 - n : first + n;
               sum = take(sum, entry(i, i, r, c), want[i * size + c]);
             }
@@ -125,14 +139,14 @@ template <class T> void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_
             const W re = d.re, im = d.im, q = 1 / (re * re + im * im), a = sum.re, b = sum.im;
             sum = {real_of<T>((a * re + b * im) * q), real_of<T>((b * re - a * im) * q)};
           } else {
-            sum = sum / d;
+            sum = side_by_side ? sum * (1 / d) : sum / d;
           }
         }
       };
       const auto update = [&](int64_t i, int64_t j) { // row i takes its products with block j away
         for (int64_t r = 0; r < size; ++r) {
           T &to = want[i * size + r];
-          if (how.by_columns) {
+          if (how.by_columns || side_by_side) {
             for (int64_t n = 0; n < size; ++n) {
               const int64_t c = is_turned ? size - 1 - n : n;
               to = take(to, entry(i, j, r, c), want[j * size + c]);
@@ -176,13 +190,16 @@ template <class T> void check_sweep_bits(int base, void(*kernel) ZELK_BSR_GAUSS_
   }
 #define CHECK_ROWS(T, name, base)                                                                                      \
   CHECK(check_sweep, T, name, base, {false, false})                                                                    \
-  CHECK(check_sweep_bits, T, name, base, {false, false})
+  CHECK(check_sweep_bits, T, name, base, {false, false}, 1)                                                            \
+  CHECK(check_sweep_bits, T, name, base, {false, false}, 7)
 #define CHECK_COLUMNS(T, name, base)                                                                                   \
   CHECK(check_sweep, T, name, base, {true, false})                                                                     \
-  CHECK(check_sweep_bits, T, name, base, {true, false})
+  CHECK(check_sweep_bits, T, name, base, {true, false}, 1)                                                             \
+  CHECK(check_sweep_bits, T, name, base, {true, false}, 7)
 #define CHECK_CONJUGATED(T, name, base)                                                                                \
   CHECK(check_sweep, T, name, base, {true, true})                                                                      \
-  CHECK(check_sweep_bits, T, name, base, {true, true})
+  CHECK(check_sweep_bits, T, name, base, {true, true}, 1)                                                              \
+  CHECK(check_sweep_bits, T, name, base, {true, true}, 7)
 
 TEST(bsr_sweeps, all) {
   ZELK_BSR_ROW_SWEEPS(CHECK_ROWS)

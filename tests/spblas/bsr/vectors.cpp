@@ -40,29 +40,83 @@ template <class T> void check_symmetric(member me, void(*kernel) ZELK_BSR_MVOUT_
   }
 }
 
-// One block beside the diagonal and one on it, by the model of lines. Sizes of 2 to 6 sum in ways of their own.
+// Blocks of 2 to 4, one beside the diagonal and one on it: alpha meets their sums, which are whole numbers here. What a
+// row of real numbers adds to itself is rounded before.
+template <class T>
+void add_small_blocks(T alpha, int64_t size, member me, const T *blocks, const T *x, const T *own_x, T *own_y, T *y) {
+  for (int64_t i = 0; i < size; ++i) {
+    T direct{}, image{}, diagonal{};
+    for (int64_t k = 0; k < size; ++k) {
+      const int64_t along = i * size + k, down = k * size + i;
+      const bool is_stored = me.is_lower() ? k <= i : k >= i;
+      direct = sum_of(direct, product_of(blocks[me.base ? down : along], x[k]));
+      image = sum_of(image, product_of(blocks[me.base ? along : down], own_x[k]));
+      diagonal =
+          sum_of(diagonal, product_of(blocks[size * size + (is_stored == (me.base == 0) ? along : down)], own_x[k]));
+    }
+    for (const T &sum : {direct, diagonal}) own_y[i] = sum_of(own_y[i], half_fused_product(alpha, sum));
+    if constexpr (is_complex<T>)
+      y[i] = sum_of(y[i], half_fused_product(alpha, image));
+    else
+      y[i] = std::fma(alpha, image, y[i]);
+  }
+}
+
+// A real block of 5 or 6 beside the diagonal: four products of a line meet by themselves.
+template <class T> void add_medium_block(T alpha, int64_t size, const T *block, const T *x, T *y, const T *by, T *to) {
+  for (int64_t i = 0; i < size; ++i) {
+    const T *const line = block + i * size;
+    const auto entry = [&](int64_t k) { return alpha * line[k]; };
+    T even = entry(0) * x[0] + entry(2) * x[2], odd = entry(1) * x[1] + entry(3) * x[3];
+    if (size == 6) even = std::fma(entry(4), x[4], even), odd = std::fma(entry(5), x[5], odd);
+    y[i] += even + odd;
+    if (size == 5) y[i] = std::fma(entry(4), x[4], y[i]);
+    for (int64_t k = 0; k < size; ++k)
+      to[k] = size == 5 ? std::fma(entry(k), by[i], to[k]) : std::fma(line[k], alpha * by[i], to[k]);
+  }
+}
+
+// One block beside the diagonal and one on it, by the model of lines but for sizes of 2 to 6.
 template <class T> void check_symmetric_bits(member me, void(*kernel) ZELK_BSR_MVOUT_PAR_ARGS(index_t, T)) {
   const T alpha = number<T>(0.7, 0.3);
   for (int64_t size = 1; size <= 40; ++size) {
-    if (size >= 2 && size <= 6) continue;
+    const bool is_small = size >= 2 && size <= 4, is_medium = size == 5 || size == 6;
+    if (is_medium && is_complex<T>) continue; // compared by value only
     SCOPED_TRACE(size);
     const bool is_lower = me.is_lower(), ends = is_lower != (me.base == 1);
     const index_t own = is_lower ? 2 : 1, lb = size, begins[] = {0, 0}, row_ends[] = {index_t(is_lower ? 0 : 2), 2},
                   columns[] = {index_t((is_lower ? 0 : 1) + me.base), index_t(own - 1 + me.base)};
-    const std::vector<T> values = rough_numbers<T>(2 * size * size, 1), x = rough_numbers<T>(2 * size, 2);
+    const auto draw = [=](int64_t n, int seed) {
+      return is_small ? whole_numbers<T>(n, seed) : rough_numbers<T>(n, seed);
+    };
+    const std::vector<T> values = draw(2 * size * size, 1), x = draw(2 * size, 2);
     std::vector<T> y = rough_numbers<T>(2 * size, 3), want = y;
     kernel(&own, &own, nullptr, &lb, &alpha, values.data(), columns, begins, row_ends, x.data(), y.data());
 
     const line_model<T> lines{size, alpha};
     const int64_t at = (own - 1) * size, away = size - at;
-    if (me.base) {
-      lines.updates(values.data(), x.data() + away, want.data() + at);
-      lines.dots(values.data(), x.data() + at, want.data() + away);
-    } else {
-      lines.dots(values.data(), x.data() + away, want.data() + at);
-      lines.updates(values.data(), x.data() + at, want.data() + away);
+    const T *const other_x = x.data() + away, *const own_x = x.data() + at;
+    T *const other_y = want.data() + away, *const own_y = want.data() + at;
+    if (is_small) {
+      add_small_blocks(alpha, size, me, values.data(), other_x, own_x, own_y, other_y);
+      EXPECT_TRUE(same_bits(y, want));
+      continue;
     }
-    lines.symmetric(values.data() + size * size, ends, !wide_index && !ends, x.data() + at, want.data() + at);
+    if (is_medium) {
+      if constexpr (!is_complex<T>) {
+        if (me.base)
+          add_medium_block(alpha, size, values.data(), own_x, other_y, other_x, own_y);
+        else
+          add_medium_block(alpha, size, values.data(), other_x, own_y, own_x, other_y);
+      }
+    } else if (me.base) {
+      lines.updates(values.data(), other_x, own_y);
+      lines.dots(values.data(), own_x, other_y);
+    } else {
+      lines.dots(values.data(), other_x, own_y);
+      lines.updates(values.data(), own_x, other_y);
+    }
+    lines.symmetric(values.data() + size * size, ends, !wide_index && !ends, own_x, own_y);
     EXPECT_TRUE(same_bits(y, want));
   }
 }
