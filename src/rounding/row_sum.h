@@ -152,6 +152,7 @@ template <class Terms, int count> using sums_of =
 template <sum_stage stage, class Sums, class Terms>
 ZELK_INLINE void take_step(Sums &sums, int64_t i, const Terms &terms) {
   constexpr int steps = stage.entries / stage.sums;
+  static_assert(stage.entries == steps * stage.sums, "every partial sum takes equally many entries of a step");
 #pragma GCC unroll 8
   for (int k = 0; k < steps; ++k) {
     const int64_t from = i + (stage.last_first ? steps - 1 - k : k) * stage.sums;
@@ -165,7 +166,7 @@ ZELK_INLINE void take_step(Sums &sums, int64_t i, const Terms &terms) {
 template <row_sum how, int s, class Terms>
 ZELK_INLINE void run_stages(typename Terms::S &sum, int64_t &i, int64_t end, const Terms &terms) {
   constexpr sum_stage stage = how.stages[s];
-  static_assert(stage.folds || stage.sums == 1);
+  static_assert(stage.folds || stage.sums == 1, "behind a running sum, no stage has partial sums of its own to keep");
   for (const int64_t last = end - stage.entries; i <= last; i += stage.entries) {
     if constexpr (stage.folds) {
       sums_of<Terms, stage.sums> fresh;
@@ -185,15 +186,17 @@ ZELK_INLINE void run_stages(typename Terms::S &sum, int64_t &i, int64_t end, con
 template <row_sum how, int s, class Sums, class Terms>
 ZELK_INLINE auto fill_stages(Sums sums, int64_t &i, int64_t end, const Terms &terms) {
   constexpr sum_stage stage = how.stages[s];
-  static_assert(!stage.folds);
+  static_assert(!stage.folds, "only stages on a running sum fold their partial sums onto it");
   if constexpr (stage.entries > 0) {
     for (const int64_t last = end - stage.entries; i <= last; i += stage.entries) take_step<stage>(sums, i, terms);
   }
-  if constexpr (s + 1 < how.count())
+  if constexpr (s + 1 < how.count()) {
+    static_assert(how.stages[s + 1].sums <= stage.sums, "partial sums become fewer from stage to stage");
     return fill_stages<how, s + 1>(sums.template met<stage.meet, how.stages[s + 1].sums * numbers<Terms>>(), i, end,
                                    terms);
-  else
+  } else {
     return sums;
+  }
 }
 
 // Single entries, each into a partial sum of its own.
@@ -239,7 +242,7 @@ ZELK_INLINE typename Terms::S sum_row(int64_t i, int64_t end, const Terms &terms
   S sum{};
   if constexpr (sizeof...(start) > 0) sum = (start, ...);
   if constexpr (how.count() > 0 && how.is_running()) {
-    static_assert(!spreads);
+    static_assert(!spreads, "a running sum has no partial sums for the single entries");
     detail::run_stages<how, 0>(sum, i, end, terms);
   } else if constexpr (how.count() > 0) {
     if (end - i >= (spreads ? 1 : how.smallest().entries)) {
