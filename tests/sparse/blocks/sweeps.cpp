@@ -139,4 +139,52 @@ TEST(block_residual, adds_what_the_diagonal_leaves) {
   }
 }
 
+// y + (b - a·x) for a row of a block.
+static double rest_of_row(const double *a, const double *x, double b, double y, index_t) {
+  return (y + b) - ((a[0] * x[0] + a[1] * x[1]) + (a[2] * x[2] + a[3] * x[3]));
+}
+static zelk_complex_float rest_of_row(const zelk_complex_float *a, const zelk_complex_float *x, zelk_complex_float b,
+                                      zelk_complex_float y, index_t size) {
+  using C = zelk_complex_float;
+  const auto take = [&](C sum, index_t c) {
+    return C{a[c].im * x[c].im - (a[c].re * x[c].re - sum.re), sum.im + fma(-x[c].im, a[c].re, -(x[c].re * a[c].im))};
+  };
+  if (size == 4) {
+    float added = b.re, taken = 0, other = 0;
+    for (index_t c = 0; c < 4; ++c) {
+      added = fma(a[c].im, x[c].im, added);
+      taken = fma(a[c].re, x[c].re, taken);
+      other = fma(a[c].im, x[c].re, fma(a[c].re, x[c].im, other));
+    }
+    return {(added + y.re) - taken, (y.im + b.im) - other};
+  }
+  index_t c = 0;
+  if (size >= 8) {
+    C lanes[8] = {};
+    for (; c < size / 8 * 8; ++c) lanes[c % 8] = take(lanes[c % 8], c);
+    for (int half = 4; half > 0; half /= 2) {
+      for (int k = 0; k < half; ++k) lanes[k] = sum_of(lanes[k], lanes[k + half]);
+    }
+    b = sum_of(b, lanes[0]);
+  }
+  for (; c < size; ++c) b = take(b, c);
+  return sum_of(y, b);
+}
+
+TEST(block_residual, rounds_as_agreed) {
+  const auto test = []<class T>(T, index_t size) {
+    const index_t n = 40 * size;
+    const guarded<T> blocks(rough_numbers<T>(n * size, 1)), x(rough_numbers<T>(n, 2)), b(rough_numbers<T>(n, 3));
+    const auto old = rough_numbers<T>(n, 4);
+    guarded<T> y(old);
+    block_kernels<T>::residual(0, 40, size, blocks, x, b, y);
+    for (index_t i = 0; i < n; ++i) {
+      const T want = rest_of_row(blocks + i * size, x + i / size * size, b.data()[i], old[i], size);
+      ASSERT_TRUE(same_bits(y.data()[i], want)) << "element " << i << " size " << size;
+    }
+  };
+  test(double{}, 4);
+  for (const index_t size : {3, 4, 8, 17}) test(zelk_complex_float{}, size);
+}
+
 } // namespace zelk::test::ZELK_WIDTH

@@ -151,25 +151,55 @@ TEST(sparse_coordinates, round_conjugated_entries_once) {
   EXPECT_EQ(lower(sparse_symmetric), (std::vector<float>{twice, twice}));
 }
 
-// Which products of complex elements are fused.
-TEST(sparse_coordinates, round_complex_products_as_agreed) {
-  using Z = zelk_complex_double;
-  const auto numbers = rough_numbers<Z>(4000, 9);
-  const guarded<index_t> zero(std::vector<index_t>{0});
-  for (size_t k = 0; k + 4 <= numbers.size(); k += 4) {
-    const Z alpha = numbers[k], a = numbers[k + 1], x = numbers[k + 2], old = numbers[k + 3];
-    for (bool conjugated : {false, true}) {
-      guarded<Z> y(std::vector<Z>{old});
-      const guarded<Z> value(std::vector<Z>{a}), xs(std::vector<Z>{x});
-      // beta = 1 + 0i leaves finite elements alone.
-      mv_kernels<Z>::entries(1, 1, 1, 0, zero, zero, value, alpha, {1, 0}, xs, y,
-                             conjugated ? sparse_conjugate_transposed : sparse_as_is, {sparse_general, 0, 0});
-      const Z t = conjugated ? Z{fma(alpha.im, a.im, alpha.re * a.re), fma(alpha.im, a.re, -(alpha.re * a.im))}
-                             : Z{fma(alpha.re, a.re, -(alpha.im * a.im)), fma(alpha.re, a.im, alpha.im * a.re)};
-      const Z sum = {fma(t.re, x.re, old.re) - t.im * x.im, old.im + fma(t.re, x.im, t.im * x.re)};
-      ASSERT_TRUE(same_bits(y.values()[0], sum)) << k << " " << conjugated;
+// y + alpha·a·x, or with conj(a). Where one triangle of a Hermitian matrix is stored, double precision rounds all
+// products of alpha.
+template <class T> static T add_entry(T y, T alpha, T a, T x, bool conjugated, bool hermitian) {
+  if constexpr (std::is_same_v<T, zelk_complex_float>) {
+    if (!conjugated) {
+      const T t = {fma(alpha.re, a.re, -(alpha.im * a.im)), fma(alpha.re, a.im, alpha.im * a.re)};
+      return {fma(-x.im, t.im, fma(x.re, t.re, y.re)), fma(t.re, x.im, fma(t.im, x.re, y.im))};
     }
+    using Z = zelk_complex_double;
+    return as<T>(add_entry<Z>(as<Z>(y), as<Z>(alpha), as<Z>(a), as<Z>(x), true, hermitian));
+  } else {
+    const auto all = [=](double p, double q, double r, double s) {
+      return hermitian ? p * q + r * s : fma(p, q, r * s);
+    };
+    const T t = conjugated ? T{all(alpha.im, a.im, alpha.re, a.re), all(alpha.im, a.re, -alpha.re, a.im)}
+                           : T{all(alpha.re, a.re, -alpha.im, a.im), all(alpha.re, a.im, alpha.im, a.re)};
+    return {fma(t.re, x.re, y.re) - t.im * x.im, y.im + fma(t.re, x.im, t.im * x.re)};
   }
+}
+
+// Which products of complex elements are fused.
+template <class T> static void check_complex_roundings() {
+  const auto numbers = rough_numbers<T>(6000, 9);
+  const guarded<index_t> one(std::vector<index_t>{1}), zero(std::vector<index_t>{0});
+  for (size_t k = 0; k + 6 <= numbers.size(); k += 6) {
+    const T alpha = numbers[k], a = numbers[k + 1], *const x = &numbers[k + 2], *const old = &numbers[k + 4];
+    const guarded<T> value(std::vector<T>{a}), xs(std::vector<T>{x[0], x[1]});
+    // beta = 1 + 0i leaves finite elements alone.
+    const auto run = [&](const index_t *column, int32_t operation, const sparse_descr &descr) {
+      guarded<T> y(std::vector<T>{old[0], old[1]});
+      mv_kernels<T>::entries(2, 2, 1, 0, one, column, value, alpha, {1, 0}, xs, y, operation, descr);
+      return y.values();
+    };
+    const sparse_descr general = {sparse_general, 0, 0}, hermitian = {sparse_hermitian, sparse_lower, sparse_non_unit};
+    const T own = add_entry(old[1], alpha, a, x[0], false, false),
+            image = add_entry(old[0], alpha, a, x[1], true, false);
+    ASSERT_TRUE(same_bits(run(zero, sparse_as_is, general), {old[0], own})) << k;
+    ASSERT_TRUE(same_bits(run(zero, sparse_conjugate_transposed, general), {image, old[1]})) << k;
+    ASSERT_TRUE(same_bits(run(zero, sparse_as_is, hermitian), {add_entry(old[0], alpha, a, x[1], true, true),
+                                                               add_entry(old[1], alpha, a, x[0], false, true)}))
+        << k;
+    ASSERT_TRUE(
+        same_bits(run(one, sparse_as_is, hermitian), {old[0], add_entry(old[1], alpha, T{a.re, 0}, x[1], false, true)}))
+        << k;
+  }
+}
+TEST(sparse_coordinates, round_complex_products_as_agreed) {
+  check_complex_roundings<zelk_complex_float>();
+  check_complex_roundings<zelk_complex_double>();
 }
 
 TEST(sparse_coordinates, combine_vectors_in_their_order) {
