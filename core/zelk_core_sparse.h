@@ -105,7 +105,7 @@ using sparse_core_bsr_sypr = sparse_status(int32_t request, int32_t operation, i
 
 ZELK_BEGIN
 
-/* y := alpha·op(A)·x + beta·y for a CSR, CSC or BSR matrix, on several threads, with what the matrix was optimized for.
+/* y := alpha·op(A)·x + beta·y for a matrix in any storage, on several threads, with what it was optimized for.
  * The scalars and vectors are of the matrix's element type. y isn't read when beta is 0, and unchanged unless the call
  * succeeds. */
 ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha,

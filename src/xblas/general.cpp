@@ -6,7 +6,7 @@
 namespace zelk {
 
 template <class A, int vectors, class T> static void multiply(const matrix_steps<T> &a, int64_t rows, int64_t columns,
-                                                              const factors<T, vectors> &x, const update &how,
+                                                              const factors<T, vectors> &x, const result_rule &how,
                                                               const extended_product<T> &p) {
   // Rows that lie along memory are taken together with hundreds of others, so that a pass reads whole columns.
   constexpr int registers = side<A, vectors>;
@@ -28,7 +28,7 @@ template <class T> void multiply_general(const extended_product<T> &p, int32_t t
   matrix_steps<T> a{p.a, 1, p.lda, trans == ZELK_BLAS_CONJUGATED};
   if (by_rows == plain) std::swap(a.row, a.column);
   const int64_t rows = plain ? m : n, columns = plain ? n : m;
-  update how{.forms_sums = !is_zero(p.alpha), .reads_y = !is_zero(p.beta)};
+  result_rule how{.forms_sums = !is_zero(p.alpha), .reads_y = !is_zero(p.beta)};
   how.scales = !equals(p.alpha, 1) || (!p.tail && how.reads_y);
   with_precision<T>(p.prec, [&]<class A>(A) {
     const T *const x = first_element(p.x, columns, p.incx);

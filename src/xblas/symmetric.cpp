@@ -111,7 +111,7 @@ template <class A, int vectors, class T> static void add_square(const folded_mat
 // Sums of as many rows as there is room for are formed together. In extra precision arithmetic is the limit, not
 // memory, and a block is enough.
 template <class A, int vectors, class T> static void multiply(const folded_matrix<T> &a, int64_t n,
-                                                              const factors<T, vectors> &x, const update &how,
+                                                              const factors<T, vectors> &x, const result_rule &how,
                                                               const extended_product<T> &p, int64_t most_rows) {
   constexpr int registers = side<A, vectors>;
   constexpr int64_t block = block_rows<A, vectors>, width = A::width;
@@ -149,7 +149,7 @@ void multiply_symmetric(const extended_product<T> &p, bool hermitian, int32_t up
     std::swap(a.left.row, a.left.column);
     std::swap(a.right.row, a.right.column);
   }
-  update how{.adds_first = true};
+  result_rule how{.adds_first = true};
   if (!p.tail) {
     how.forms_sums = !is_zero(p.alpha);
     how.scales = !equals(p.alpha, 1);

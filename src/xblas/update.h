@@ -6,14 +6,14 @@
 namespace zelk {
 
 // What is left out isn't added as a zero: that would show in the sign of a zero, and in infinities.
-struct update {
+struct result_rule {
   bool forms_sums = true, scales = true, reads_y = true;
   bool adds_first = false; // head and tail are added, then scaled
   bool beta_first = false; // the first factor of beta * y
 };
 
 // The results of `rows` rows, from registers of sums: of x alone, or of its head and its tail.
-template <class A, int vectors, class T> void store_results(const update &how, T alpha, T beta, int64_t rows,
+template <class A, int vectors, class T> void store_results(const result_rule &how, T alpha, T beta, int64_t rows,
                                                             const abreast<typename A::sum, vectors> *sums, T *y,
                                                             int64_t incy) {
   using N = typename A::number;
