@@ -39,6 +39,24 @@ template <class I, class T> static void range(benchmark::State &state, int64_t(*
       traffic_limit(traffic::reading, a.bytes()));
 }
 
+// Entries by coordinates, row after row, on one thread.
+template <class I, class T> static void entries(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_COO_MV(I, , T),
+                                                int32_t operation, sparse_descr descr) {
+  const band<I, T> a(state.range(0), 0, state.range(1));
+  auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
+  std::vector<I> row_indx(a.entries);
+  for (I i = 0; i < a.rows; ++i)
+    std::fill(row_indx.begin() + a.pointers.get()[i], row_indx.begin() + a.pointers.get()[i + 1], i);
+  const double bytes = a.bytes() + double(a.entries - a.rows) * sizeof(I);
+  race(
+      state, bytes,
+      [&] {
+        kernel(a.rows, a.rows, I(a.entries), 0, row_indx.data(), a.columns.get(), a.values.get(), x.get()[0], T{},
+               x.get(), y.get(), operation, descr);
+      },
+      traffic_limit(traffic::reading, bytes));
+}
+
 // ---- whole products with a handle, on one thread and on all ----
 
 #define HANDLE(H, width)                                                                                               \
@@ -99,6 +117,8 @@ constexpr sparse_descr general = {sparse_general, sparse_full, sparse_non_unit},
   add(#letter "/" #width "/symmetric", whole<I, T>, zelk_sparse_##letter##_csr_mv_def_ker_##width##_avx2, 10,          \
       symmetric);                                                                                                      \
   add(#letter "/" #width "/range", range<I, T>, zelk_sparse_##letter##_csr_ng_n_mv_ker_##width##_avx2);                \
+  add(#letter "/" #width "/coordinates", entries<I, T>, zelk_sparse_##letter##_coo_mv_def_ker_full_##width##_avx2, 10, \
+      general);                                                                                                        \
   add_product(#letter "/" #width "/handle",                                                                            \
               product<I, T, decltype(&zelk_sparse_##letter##_create_csr_##width##_avx2)>,                              \
               zelk_sparse_##letter##_create_csr_##width##_avx2, false);                                                \
