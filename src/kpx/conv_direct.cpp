@@ -23,7 +23,7 @@ template <place where, int width> static void outputs(const float *window, const
   int64_t u = 0;
   const auto add = [&]<int first, int last>(int64_t end) { // to some of the registers, up to u = end - 1
     for (; u < end; ++u) {
-      const V tap = broadcast<V>(h[taps - 1 - u]);
+      const V tap = broadcast<V>(load<float>(h + taps - 1 - u));
 #pragma GCC unroll 8
       for (int r = first; r < last; ++r) sum[r] = fma(tap, load<V>(window + u + r * w), sum[r]);
     }
@@ -43,7 +43,8 @@ template <place where, int width> static void outputs(const float *window, const
 static void few_outputs(const float *window, const float *h, int64_t taps, float *out, int64_t count) {
   using V = reg<float, 4>;
   V sum{};
-  for (int64_t u = 0; u < taps; ++u) sum = fma(broadcast<V>(h[taps - 1 - u]), load_part<V>(window + u, count), sum);
+  for (int64_t u = 0; u < taps; ++u)
+    sum = fma(broadcast<V>(load<float>(h + taps - 1 - u)), load_part<V>(window + u, count), sum);
   store_part(out, sum, count);
 }
 

@@ -81,7 +81,8 @@ static void solve(member me, const problem<T> &p, int64_t length, std::vector<T>
       const index_t k = transposes && me.is_lower() ? p.last - n : p.first + n;
       const int64_t distance = p.distances[k - 1];
       for (int64_t s = begin; s < begin + rows; ++s) {
-        const int64_t to = transposes ? s + distance : s - distance;
+        int64_t to;
+        if (transposes ? __builtin_add_overflow(s, distance, &to) : __builtin_sub_overflow(s, distance, &to)) continue;
         if (to < 0 || to >= p.m || done + rows >= p.m) continue;
         x[to] = less_product(x[to], p.value(transposes ? s : to, k), x[s], conjugated);
       }
