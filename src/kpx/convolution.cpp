@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "kpx/fft.h"
 #include "kpx/services.h"
@@ -13,10 +14,10 @@ static void direct(const float *x, int32_t nx, const float *h, int32_t nh, float
 }
 static void direct(const double *x, int32_t nx, const double *h, int32_t nh, double *dst) {
   constexpr int32_t chunk = 4096; // of x, so that its outputs stay in the cache for all taps
-  std::fill_n(dst, nh - 1, 0.0);
+  std::memset(dst, 0, (nh - 1) * sizeof(double));
   for (int64_t p = 0; p < nx; p += chunk) {
     const int32_t count = int32_t(std::min<int64_t>(chunk, nx - p));
-    std::fill_n(dst + p + nh - 1, count, 0.0);
+    std::memset(dst + p + nh - 1, 0, count * sizeof(double));
     kpx_conv_direct_acc_d(x + p, count, h, nh, dst + p);
   }
 }
