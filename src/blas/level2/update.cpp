@@ -36,8 +36,8 @@ template <class T> static coefficient<T> hermitian_coefficient(T t) {
 }
 
 // Updates `size` columns that share the loads of the vectors: rows begin to end - 1 in whole registers, the others of
-// column k in one more from row edge[k] on. That one may overlap the rest: it is computed before anything is stored.
-template <class V, class T, int terms, int size>
+// column k in `edges` more from row edge[k] on. These may overlap the rest: they are computed before anything is stored.
+template <class V, int edges = 1, class T, int terms, int size>
 static ZELK_INLINE void update_group(const columns<T> &a, const T *const (&vectors)[terms],
                                      const coefficient<T> (&by)[size][terms], int64_t begin, int64_t end,
                                      const int64_t (&edge)[size]) {
@@ -57,22 +57,45 @@ static ZELK_INLINE void update_group(const columns<T> &a, const T *const (&vecto
     for (int t = 0; t < terms; ++t) sum = own[k][t].add_all(sum, v[t]);
     return sum;
   };
-  V v[terms], last[size];
+  V v[terms], last[size][edges];
 #pragma GCC unroll 4
   for (int k = 0; k < size; ++k) {
     column[k] = a[k];
 #pragma GCC unroll 2
     for (int t = 0; t < terms; ++t) own[k][t] = by[k][t];
-    load_vectors(edge[k], v);
-    last[k] = updated(k, edge[k], v);
+#pragma GCC unroll 2
+    for (int e = 0; e < edges; ++e) {
+      load_vectors(edge[k] + e * rows, v);
+      last[k][e] = updated(k, edge[k] + e * rows, v);
+    }
   }
-  for (int64_t i = begin; i < end; i += rows) {
-    load_vectors(i, v);
+  const auto update_rows = [&](int64_t from, int64_t to, const char *next) __attribute__((always_inline)) {
+    for (int64_t i = from; i < to; i += rows) {
+      if (next) {
 #pragma GCC unroll 4
-    for (int k = 0; k < size; ++k) store(column[k] + i, updated(k, i, v));
+        for (int line = 0; line < size * int(sizeof(V)); line += 64) _mm_prefetch(next + line, _MM_HINT_T0);
+        next += size * sizeof(V);
+      }
+      load_vectors(i, v);
+#pragma GCC unroll 4
+      for (int k = 0; k < size; ++k) store(column[k] + i, updated(k, i, v));
+    }
+  };
+  if (size > 1 && (end - begin) * size * sizeof(T) > 16384) {
+    // Meanwhile the next columns come closer, one after the other: memory serves one run of addresses far faster than
+    // several at once.
+    const int64_t share = (end - begin) / size / rows * rows;
+    for (int k = 0; k < size; ++k)
+      update_rows(begin + k * share, k + 1 < size ? begin + (k + 1) * share : end,
+                  reinterpret_cast<const char *>(a[k + size] + begin));
+  } else {
+    update_rows(begin, end, nullptr);
   }
 #pragma GCC unroll 4
-  for (int k = 0; k < size; ++k) store(column[k] + edge[k], last[k]);
+  for (int k = 0; k < size; ++k) {
+#pragma GCC unroll 2
+    for (int e = 0; e < edges; ++e) store(column[k] + edge[k] + e * rows, last[k][e]);
+  }
 }
 
 // Any rows of one column.
@@ -166,9 +189,10 @@ template <class T, class Rank> static void update_triangle(bool upper, int64_t m
   // Returns whether the columns could be taken together.
   const auto update = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
     // The rows that all have, but for the triangle on the diagonal: that and what is beside whole registers must fit
-    // into one register more.
+    // into the registers at the edge.
+    constexpr int edges = size > rows ? size / rows : 1;
     const int64_t common = upper ? j : m - j - size, whole = common / rows * rows;
-    if (size > 1 && (common % size != 0 || common + 1 < rows)) return false;
+    if (size > 1 && (common % size != 0 || common + 1 < edges * rows)) return false;
     coefficient<T> by[size][terms];
     int64_t edge[size];
 #pragma GCC unroll 4
@@ -178,15 +202,15 @@ template <class T, class Rank> static void update_triangle(bool upper, int64_t m
       for (int t = 0; t < terms; ++t) v[t] = anywhere(vectors[t])[j + k];
       if (rank.skips(v)) return size == 1;
       rank.multiply(v, by[k]);
-      edge[k] = upper ? j + k + 1 - rows : j + k;
+      edge[k] = upper ? j + k + 1 - edges * rows : j + k;
     }
     if constexpr (size > 1)
-      update_group<V>(a.from(0, j), vectors, by, upper ? 0 : m - whole, upper ? whole : m, edge);
+      update_group<V, edges>(a.from(0, j), vectors, by, upper ? 0 : m - whole, upper ? whole : m, edge);
     else
       update_column<V>(a[j], upper ? 0 : j, upper ? j + 1 : m, vectors, by);
     return true;
   };
-  constexpr int most = rows == 2 || (is_complex<T> && terms == 2) ? 2 : 4;
+  constexpr int most = is_complex<T> && terms == 2 ? 2 : 4;
   for (int64_t j = offset, end = offset + n; j < end;) {
     int64_t next = j + most;
     if (next > end || !update(std::integral_constant<int, most>{}, j)) {
