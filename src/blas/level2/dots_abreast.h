@@ -16,7 +16,7 @@ template <class V, int width> struct half_sums {
   constexpr int operator()(int i) const {
     constexpr int half = lanes<V> / 2, next = width / 2;
     const int place = i % half, own = place % (half / 2);
-    return (place < half / 2 ? 0 : lanes<V>) + i / half * half + own / next * width + own % next + offset;
+    return (place < half / 2 ? 0 : lanes<V>)+i / half * half + own / next * width + own % next + offset;
   }
 };
 } // namespace detail
@@ -58,16 +58,11 @@ template <class R> struct dots_abreast {
   template <class V, int together> ZELK_INLINE void operator()(sums_abreast<V, together> &sum, int64_t i) const {
     constexpr int width = sums_abreast<V, together>::width;
     using piece = reg<R, width>;
-    V vx;
-    if constexpr (together == 1)
-      vx = load<V>(x + i);
-    else
-      vx = repeat<V>([&](int) { return load<piece>(x + i); });
+    const V vx = repeat<V>([&](int) { return load<piece>(x + i); });
 #pragma GCC unroll 8
     for (int r = 0; r < 8 / together; ++r) {
-      const V a = repeat<V>([&](int lane) {
-        return load<piece>(column[sums_abreast<V, together>::column(r, lane)] + i);
-      });
+      const V a =
+          repeat<V>([&](int lane) { return load<piece>(column[sums_abreast<V, together>::column(r, lane)] + i); });
       sum.of[r] = fma(a, vx, sum.of[r]);
     }
   }

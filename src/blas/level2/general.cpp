@@ -7,29 +7,28 @@ namespace zelk {
 
 // Adds the columns times their factors to rows of y, which stay in registers meanwhile: `registers` of them from row i
 // on.
-template <update how, int registers, class V, class A, class T>
-static ZELK_INLINE void add_in_registers(int64_t i, int64_t n, const columns<const A> &a, const T *factors,
-                                         const T *y, V (&sum)[registers]) {
+template <update how, int registers, class V, class A, class T> static ZELK_INLINE void
+add_in_registers(int64_t i, int64_t n, const columns<const A> &a, const T *factors, const T *y, V (&sum)[registers]) {
   constexpr int rows = lanes<V> / parts<T>;
 #pragma GCC unroll 4
   for (int r = 0; r < registers; ++r) sum[r] = load<V>(y + i + r * rows);
-  in_groups<4, 3, 2, 1>(0, n, [&]<int size>(std::integral_constant<int, size>, int64_t j)
-                                  __attribute__((always_inline)) {
-    const columns<const A> group = a.from(i, j);
-    detail::row_step<A, T, how, size, contiguous<T>> step{{}, {}, nullptr, nullptr};
+  in_groups<4, 3, 2, 1>(
+      0, n, [&]<int size>(std::integral_constant<int, size>, int64_t j) __attribute__((always_inline)) {
+        const columns<const A> group = a.from(i, j);
+        detail::row_step<A, T, how, size, contiguous<T>> step{{}, {}, nullptr, nullptr};
 #pragma GCC unroll 4
-    for (int k = 0; k < size; ++k) {
-      step.column[k] = reinterpret_cast<const real_of<T> *>(group[k]);
-      step.factor[k] = factors[j + k];
-    }
+        for (int k = 0; k < size; ++k) {
+          step.column[k] = reinterpret_cast<const real_of<T> *>(group[k]);
+          step.factor[k] = factors[j + k];
+        }
 #pragma GCC unroll 4
-    for (int r = 0; r < registers; ++r) {
-      V part[size];
+        for (int r = 0; r < registers; ++r) {
+          V part[size];
 #pragma GCC unroll 4
-      for (int k = 0; k < size; ++k) part[k] = step.template load_column<V>(step.column[k], r * lanes<V>);
-      sum[r] = step.updated(sum[r], part);
-    }
-  });
+          for (int k = 0; k < size; ++k) part[k] = step.template load_column<V>(step.column[k], r * lanes<V>);
+          sum[r] = step.updated(sum[r], part);
+        }
+      });
 }
 
 template <update how, class V, class A, class T>
@@ -118,7 +117,8 @@ template <class A, class T> void add_product(transposition op, int64_t m, int64_
                                              vector_view<const T> x, vector_view<T> y) {
   if (m < 1 || n < 1) return;
   if (op == transposition::none)
-    by_contiguous_parts(m, y, [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
+    by_contiguous_parts(m, y,
+                        [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
   else
     by_contiguous_parts(m, x, [&](int64_t i, int64_t rows, const T *part) {
       add_dot_products(op, rows, n, alpha, a.from(i, 0), contiguous<T>(part), y);

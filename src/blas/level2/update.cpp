@@ -36,7 +36,8 @@ template <class T> static coefficient<T> hermitian_coefficient(T t) {
 }
 
 // Updates `size` columns that share the loads of the vectors: rows begin to end - 1 in whole registers, the others of
-// column k in `edges` more from row edge[k] on. These may overlap the rest: they are computed before anything is stored.
+// column k in `edges` more from row edge[k] on. These may overlap the rest: they are computed before anything is
+// stored.
 template <class V, int edges = 1, class T, int terms, int size>
 static ZELK_INLINE void update_group(const columns<T> &a, const T *const (&vectors)[terms],
                                      const coefficient<T> (&by)[size][terms], int64_t begin, int64_t end,
@@ -99,13 +100,14 @@ static ZELK_INLINE void update_group(const columns<T> &a, const T *const (&vecto
 }
 
 // Any rows of one column.
-template <class V, class T, int terms>
-static void update_column(T *column, int64_t begin, int64_t end, const T *const (&vectors)[terms],
-                          const coefficient<T> (&by)[1][terms]) {
+template <class V, class T, int terms> static void update_column(T *column, int64_t begin, int64_t end,
+                                                                 const T *const (&vectors)[terms],
+                                                                 const coefficient<T> (&by)[1][terms]) {
   constexpr int64_t rows = lanes<V> / parts<T>;
   if (begin == end) return;
   if (end - begin >= rows)
-    update_group<V>(columns<T>{column, 0, 0}, vectors, by, begin, begin + (end - begin - 1) / rows * rows, {end - rows});
+    update_group<V>(columns<T>{column, 0, 0}, vectors, by, begin, begin + (end - begin - 1) / rows * rows,
+                    {end - rows});
   else if constexpr (rows > 1)
     update_column<decltype(low_half(V{}))>(column, begin, end, vectors, by);
 }
