@@ -80,23 +80,27 @@ template <int length, bool last, class V> ZELK_INLINE V half_runs(V a, V b) {
 }
 } // namespace detail
 
-// Folds n registers at once, each to an n-th of its length: that of register k becomes part k of the result. So far
-// they are folded to runs of `length` lanes.
+// Folds runs of `length` lanes by half, and puts what comes of two registers into one.
+template <int length, class V, int n> ZELK_INLINE void fold_together(const V (&sums)[n], V (&folded)[n / 2]) {
+#pragma GCC unroll 4
+  for (int i = 0; i < n / 2; ++i) {
+    if constexpr (length * sizeof(lane_type<V>) > 16) {
+      const V a = sums[i], b = sums[i + n / 2];
+      folded[i] = low_halves(a, b) + high_halves(a, b);
+    } else {
+      const V a = sums[2 * i], b = sums[2 * i + 1];
+      folded[i] = detail::half_runs<length, false>(a, b) + detail::half_runs<length, true>(a, b);
+    }
+  }
+}
+
+// Folds n registers, each to an n-th of its length: that of register k becomes part k of the result.
 template <class V, int n, int length = lanes<V>> ZELK_INLINE V fold_each(const V (&sums)[n]) {
   if constexpr (n == 1) {
     return sums[0];
   } else {
     V folded[n / 2];
-#pragma GCC unroll 4
-    for (int i = 0; i < n / 2; ++i) {
-      if constexpr (length * sizeof(lane_type<V>) > 16) {
-        const V &a = sums[i], &b = sums[i + n / 2];
-        folded[i] = low_halves(a, b) + high_halves(a, b);
-      } else {
-        const V &a = sums[2 * i], &b = sums[2 * i + 1];
-        folded[i] = detail::half_runs<length, false>(a, b) + detail::half_runs<length, true>(a, b);
-      }
-    }
+    fold_together<length>(sums, folded);
     return fold_each<V, n / 2, length / 2>(folded);
   }
 }
@@ -179,13 +183,13 @@ namespace detail {
 
 // One row after another, as many as V holds: each element of A is loaded once for both uses. A may be real with complex
 // vectors.
-template <class A, class T, update how, int count, class X, bool fetches> struct row_step {
+template <class A, class T, update how, int count, class X, bool fetches = false> struct row_step {
   using R = real_of<T>;
   const R *column[count];
   T factor[count];
   X x;
   R *y;
-  const char *coming; // what is fetched meanwhile
+  const char *coming = nullptr; // what is fetched meanwhile
 
   template <class V> static ZELK_INLINE V load_column(const R *column, int64_t i) {
     if constexpr (is_complex<T> && !is_complex<A>) {
