@@ -26,14 +26,14 @@ template <class V, int together = 1> struct sums_abreast {
 };
 
 // Adds rows i, i + 1 ... of all columns, as many as a column has lanes.
-template <class R> struct dots_abreast {
+template <class R, class X = contiguous<R>> struct dots_abreast {
   const R *column[8];
-  const R *x;
+  X x;
 
   template <class V, int together> ZELK_INLINE void operator()(sums_abreast<V, together> &sum, int64_t i) const {
     constexpr int width = sums_abreast<V, together>::width;
     using piece = reg<R, width>;
-    const V vx = repeat<V>([&](int) { return load<piece>(x + i); });
+    const V vx = repeat<V>([&](int) { return x.template load<piece>(i); });
 #pragma GCC unroll 8
     for (int r = 0; r < 8 / together; ++r) {
       const V a =
@@ -55,7 +55,7 @@ private:
 };
 
 // sums[k] := the dot product of column k with x.
-template <class R> ZELK_INLINE void dots_of_eight(int64_t n, const dots_abreast<R> &add, R *sums) {
+template <class R, class X> ZELK_INLINE void dots_of_eight(int64_t n, const dots_abreast<R, X> &add, R *sums) {
   sums_abreast<reg<R>> start;
 #pragma GCC unroll 8
   for (int k = 0; k < 8; ++k) start.of[k] = reg<R>{}; // one by one, so that they never lie in memory
