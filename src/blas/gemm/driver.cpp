@@ -23,9 +23,9 @@ template <class T> static bool apply_beta(gemm_problem<T> &problem, zelk_gemm_ma
 }
 
 // One small block, which the kernel takes whole.
-template <class T>
-static void multiply_block(const gemm_problem<T> &problem, zelk_gemm_matrix a, zelk_gemm_matrix b,
-                           const zelk_gemm_matrix *c, int64_t diagonal, const zelk_gemm_kernel_info *info) {
+template <class T> static void multiply_block(const gemm_problem<T> &problem, zelk_gemm_matrix a, zelk_gemm_matrix b,
+                                              const zelk_gemm_matrix *c, int64_t diagonal,
+                                              const zelk_gemm_kernel_info *info) {
   small_panels memory;
   const T one = number<T>(1);
   const int64_t none = 0;
