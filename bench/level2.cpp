@@ -55,6 +55,14 @@ template <class T> static void ger(benchmark::State &state, void(*kernel) ZELK_G
       traffic_limit(traffic::updating, 2 * o.bytes));
 }
 
+template <class T> static void syr(benchmark::State &state, char uplo, void(*kernel) ZELK_SYR_ARGS(real_of<T>, T)) {
+  const operands<T> o(state);
+  const real_of<T> one = 1;
+  race(
+      state, o.bytes, [&] { kernel(&uplo, &o.n, &one, o.x.get(), &unit, o.a.get(), &o.n); },
+      traffic_limit(traffic::updating, o.bytes));
+}
+
 template <class T> static void syr2(benchmark::State &state, char uplo, void(*kernel) ZELK_SYR2_ARGS(T)) {
   const operands<T> o(state);
   race(
@@ -77,6 +85,11 @@ RUN(gemv, s, T, 'T', zelk_blas_avx2_xsgemv);
 RUN(gemv, d, T, 'T', zelk_blas_avx2_xdgemv);
 RUN(gemv, c, T, 'T', zelk_blas_avx2_xcgemv);
 RUN(gemv, z, T, 'T', zelk_blas_avx2_xzgemv);
+BENCHMARK_CAPTURE(gemv, small_sN, 'N', zelk_blas_avx2_xsgemv)->Arg(1 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_sT, 'T', zelk_blas_avx2_xsgemv)->Arg(1 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_dN, 'N', zelk_blas_avx2_xdgemv)->Arg(2 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_dT, 'T', zelk_blas_avx2_xdgemv)->Arg(2 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_zN, 'N', zelk_blas_avx2_xzgemv)->Arg(4 << 10)->UseManualTime()->Iterations(12);
 RUN(symv, s, U, 'U', zelk_blas_avx2_xssymv);
 RUN(symv, d, U, 'U', zelk_blas_avx2_xdsymv);
 RUN(symv, c, L, 'L', zelk_blas_avx2_xchemv);
@@ -91,5 +104,11 @@ RUN(ger, s, , zelk_blas_avx2_xsger);
 RUN(ger, d, , zelk_blas_avx2_xdger);
 RUN(ger, c, , zelk_blas_avx2_xcgeru);
 RUN(ger, z, , zelk_blas_avx2_xzgeru);
+RUN(syr, s, U, 'U', zelk_blas_avx2_xssyr);
+RUN(syr, d, L, 'L', zelk_blas_avx2_xdsyr);
+RUN(syr, c, U, 'U', zelk_blas_avx2_xcher);
+RUN(syr, z, L, 'L', zelk_blas_avx2_xzher);
+RUN(syr2, s, L, 'L', zelk_blas_avx2_xssyr2);
 RUN(syr2, d, U, 'U', zelk_blas_avx2_xdsyr2);
+RUN(syr2, c, U, 'U', zelk_blas_avx2_xcher2);
 RUN(syr2, z, L, 'L', zelk_blas_avx2_xzher2);
