@@ -70,11 +70,12 @@ template <class T, bool triangle> struct moduli {
       return of(load<T>(a + i));
     }
   }
-  template <bool rounded, class V> ZELK_INLINE void add(V &sum, int64_t i) const {
+  template <class V> ZELK_INLINE V add_to_rows(int64_t i) const {
     const V size = at<V>(i);
     if (rows) store(rows + i, size + load<V>(rows + i));
-    sum = sum + size;
+    return size;
   }
+  template <bool rounded, class V> ZELK_INLINE void add(V &sum, int64_t i) const { sum = sum + add_to_rows<V>(i); }
 };
 
 // A NaN stays; nothing else does beside it.
@@ -107,7 +108,7 @@ template <class T, bool triangle> struct largest_modulus {
   largest<V> all[4];
   R limit = 0; // a complex element whose square stays below isn't the largest
 
-  void add_columns(int64_t count, const T *a) requires(!is_complex<T>) {
+  ZELK_INLINE void add_columns(int64_t count, const T *a) requires(!is_complex<T>) {
     constexpr int64_t w = lanes<V>;
     int64_t i = 0;
     for (; count - i >= 4 * w; i += 4 * w) {
@@ -118,22 +119,26 @@ template <class T, bool triangle> struct largest_modulus {
     if (i < count) all[1].add(abs(load_part<V>(a + i, count - i)));
   }
 
-  void add_columns(int64_t count, const T *a) requires is_complex<T> {
-    const moduli<T, triangle> column{a};
-    each_lanes<R>(count, [&](auto v, int64_t i) {
-      using N = decltype(v);
-      const split<N> x = load_split<N>(a + i);
-      const auto below = fma(x.im, x.im, x.re * x.re) < broadcast<N>(limit);
-      if constexpr (lanes<N> == 1) {
-        if (!below) add(column.template at<N>(i));
-      } else {
-        if (_mm256_movemask_epi8(__m256i(below)) == -1) return;
-        all[0].add(column.template at<N>(i));
-        raise_limit();
-      }
-    });
+  ZELK_INLINE void add_columns(int64_t count, const T *a) requires is_complex<T> {
+    int64_t i = 0;
+    for (; count - i >= lanes<V>; i += lanes<V>) add_elements<V>(a + i);
+    for (; i < count; ++i) add_elements<R>(a + i);
   }
-  void raise_limit() {
+  template <class N> ZELK_INLINE void add_elements(const T *a) {
+    const split<N> x = load_split<N>(a);
+    const auto below = fma(x.im, x.im, x.re * x.re) < broadcast<N>(limit);
+    if constexpr (lanes<N> == 1) {
+      if (!below) raise_to<N>(a);
+    } else {
+      if (_mm256_movemask_epi8(__m256i(below)) != -1) raise_to<N>(a);
+    }
+  }
+  template <class N> __attribute__((noinline)) void raise_to(const T *a) {
+    const N sizes = moduli<T, triangle>{a}.template at<N>(0);
+    if constexpr (lanes<N> == 1)
+      add(sizes);
+    else
+      all[0].add(sizes);
     // Computed moduli can be a little smaller than others whose square is. Where squares vanish, all are looked at.
     using L = std::numeric_limits<R>;
     const R most = all[0].value();
@@ -143,18 +148,30 @@ template <class T, bool triangle> struct largest_modulus {
 
   R value() const {
     largest<R> total;
-    for (const auto &one : all) total.add(one.value());
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) total.add(all[r].value());
     return total.value();
   }
 };
 
 } // namespace
 
-// Their sums meet in neighbouring pairs down to a register.
-template <class T>
-static constexpr row_sum column_order = is_complex<T>    ? row_sum{}
-                                        : sizeof(T) == 4 ? row_sum{{{64, 64, false, meeting::neighbours}, {8, 8}}}
-                                                         : row_sum{{{32, 32, false, meeting::neighbours}, {4, 4}}};
+template <class T> static real_of<T> sum_of(int64_t count, const moduli<T, false> &column) {
+  using R = real_of<T>;
+  if constexpr (is_complex<T>) { // one after another
+    R sum = 0;
+    int64_t i = 0;
+    for (; count - i >= 4; i += 4) {
+      const auto size = column.template add_to_rows<reg<R, 4>>(i);
+      sum = (((sum + size[0]) + size[1]) + size[2]) + size[3];
+    }
+    for (; i < count; ++i) sum = sum + column.template add_to_rows<R>(i);
+    return sum;
+  } else { // in neighbouring pairs down to a register
+    constexpr int w = lanes<reg<R>>;
+    return sum_row<row_sum{{{8 * w, 8 * w, false, meeting::neighbours}, {w, w}}}>(0, count, column);
+  }
+}
 
 template <class T, class Length> static real_of<T> norm_of(const char *norm, int64_t m, int64_t n, const T *a,
                                                            int64_t lda, real_of<T> *work, const Length &length) {
@@ -180,7 +197,7 @@ template <class T, class Length> static real_of<T> norm_of(const char *norm, int
         all.add(size);
     } else {
       if (kind == norm_kind::rows) column.rows = work;
-      const R sum = sum_row<column_order<T>>(0, m, column);
+      const R sum = sum_of(m, column);
       if (kind == norm_kind::columns) raise(most, sum);
     }
   }
@@ -195,17 +212,11 @@ template <class T, class Length> static real_of<T> norm_of(const char *norm, int
 template <class T> static real_of<T> add_moduli(int64_t count, const moduli<T, true> &column, real_of<T> sum) {
   if constexpr (std::is_same_v<T, zelk_complex_double>) {
     int64_t i = 0;
-    const auto next = [&] {
-      double size = 0;
-      column.template add<false>(size, i++);
-      return size;
-    };
-    while (count - i >= 8) {
-      double x[8];
-      for (double &size : x) size = next();
-      sum = (((sum + x[0]) + (x[1] + x[2])) + ((x[3] + x[4]) + x[5])) + (x[6] + x[7]);
+    for (; count - i >= 8; i += 8) {
+      const auto x = column.template add_to_rows<reg<double>>(i), y = column.template add_to_rows<reg<double>>(i + 4);
+      sum = (((sum + x[0]) + (x[1] + x[2])) + ((x[3] + y[0]) + y[1])) + (y[2] + y[3]);
     }
-    while (i < count) sum = sum + next();
+    for (; i < count; ++i) sum = sum + column.template add_to_rows<double>(i);
     return sum;
   } else {
     constexpr row_sum order = is_complex<T> ? by_16_4 : by_quarters<T>;
@@ -255,8 +266,12 @@ template <class T, bool hermitian> static real_of<T> symmetric_norm ZELK_LANSY_A
   if (kind == norm_kind::largest) {
     largest_modulus<T, true> found;
     for (int64_t j = 0; j < order; ++j) {
-      found.add_columns(count(j), a + first(j) + j * ld);
-      found.add(diagonal(j));
+      if constexpr (hermitian) {
+        found.add_columns(count(j), a + first(j) + j * ld);
+        found.add(diagonal(j));
+      } else {
+        found.add_columns(count(j) + 1, a + std::min(first(j), j) + j * ld);
+      }
     }
     return found.value();
   }
