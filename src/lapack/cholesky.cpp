@@ -177,9 +177,36 @@ static T minus_lanes(int64_t count, const T *x, const T *y, int64_t step, T valu
   return {total.re, total.im};
 }
 
+// Takes columns times their element of a row from c, several registers of rows at a time: rule(sum, element, column, r)
+// for register r of them.
+template <int high, class T, class Rule>
+static void minus_strip(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
+  using V = reg<real_of<T>>;
+  constexpr int64_t count = lanes<V>;
+  const bool whole = rows >= high * count;
+  split<V> sum[high];
+#pragma GCC unroll 4
+  for (int r = 0; r < high; ++r) sum[r] = whole ? load_split<V>(c + r * count) : load_split_part<V>(c, rows);
+  for (int64_t s = 0; s < steps; ++s, row += lda, l += lda) {
+    const T x = load<T>(row);
+    const split<V> element{broadcast<V>(x.re), broadcast<V>(x.im)};
+#pragma GCC unroll 4
+    for (int r = 0; r < high; ++r)
+      rule(sum[r], element, whole ? load_split<V>(l + r * count) : load_split_part<V>(l, rows), r);
+  }
+#pragma GCC unroll 4
+  for (int r = 0; r < high; ++r) whole ? store_split(c + r * count, sum[r]) : store_split_part(c, sum[r], rows);
+}
+template <class T, class Rule>
+static void minus_columns(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
+  constexpr int64_t count = lanes<reg<real_of<T>>>, high = 2;
+  int64_t i = 0;
+  for (; rows - i >= high * count; i += high * count) minus_strip<high>(rows - i, steps, row, l + i, lda, c + i, rule);
+  for (; i < rows; i += count) minus_strip<1>(rows - i, steps, row, l + i, lda, c + i, rule);
+}
+
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires is_complex<T> {
   using enum imaginary;
-  using R = real_of<T>;
   if (upper) {
     const auto reduced = [&](int64_t k, int64_t p) {
       return minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, load<T>(x.at(k, p)));
@@ -194,14 +221,8 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
       return minus_lanes<apart, rounded>(k, x.at(k, 0), x.at(k, 0), x.lda, load<T>(x.at(k, k))).re;
     };
     factor(x, false, info, reduce, [&](int64_t k) {
-      for (int64_t l = 0; l < k; ++l) {
-        const split<R> own = load_split<R>(x.at(k, l));
-        for (int64_t i = k + 1; i < x.n; ++i) {
-          split<R> value = load_split<R>(x.at(i, k));
-          subtract<apart>(value, own, load_split<R>(x.at(i, l)));
-          store_split(x.at(i, k), value);
-        }
-      }
+      minus_columns(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
+                    [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
     });
   }
 }
