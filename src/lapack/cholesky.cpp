@@ -8,6 +8,7 @@
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/split.h"
+#include "simd/transpose.h"
 #include "zelk_avx2/lapack.h"
 
 namespace zelk {
@@ -177,6 +178,60 @@ static T minus_lanes(int64_t count, const T *x, const T *y, int64_t step, T valu
   return {total.re, total.im};
 }
 
+// The same for columns from `from` to `end`, of which the elements in row k are reduced: every column's four sums lie in
+// lanes, then the columns do.
+template <imaginary how, class T> static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
+  using R = real_of<T>;
+  using V = reg<R>;
+  constexpr int count = lanes<V>, far = sizeof(R) == 8 ? 1 : 2;
+  const auto fours = [](const T *first, const T *second) {
+    if constexpr (count == 4) {
+      return load_split<V>(first);
+    } else {
+      using half = reg<R, 4>;
+      const V low = join(load<half>(first), load<half>(second)), high = join(load<half>(first + 2), load<half>(second + 2));
+      return split<V>{real_parts(low, high), imaginary_parts(low, high)};
+    }
+  };
+  for (; from < end; from += count) {
+    const auto column = [&](int q) { return a.at(0, std::min(from + q, end - 1)); };
+    // Element i of those columns, in order.
+    const auto across = [&](int64_t i) {
+      return gather_split<V>([&](int q) { return column(parts_order<V>(q)) + i; });
+    };
+    const T *own = a.at(0, k);
+    split<V> value = across(k);
+    int64_t l = 0;
+    if (k >= 4) {
+      V re[4] = {}, im[4] = {};
+      for (; k - l >= 4; l += 4) {
+        const split<V> x = fours(own + l, own + l);
+#pragma GCC unroll 4
+        for (int q = 0; q < 4; ++q) {
+          split<V> sum{re[q], im[q]};
+          subtract<how>(sum, x, fours(column(q) + l, column(q + count / 2) + l));
+          re[q] = sum.re, im[q] = sum.im;
+        }
+      }
+      const auto total = [](V(&sum)[4]) {
+        if constexpr (count == 4)
+          transpose(sum);
+        else
+          transpose_in_halves(sum);
+        return (sum[0] + sum[far]) + (sum[3 - far] + sum[3]);
+      };
+      value = value + split<V>{total(re), total(im)};
+    }
+    for (; l < k; ++l) {
+      const T x = load<T>(own + l);
+      subtract<how>(value, {broadcast<V>(x.re), broadcast<V>(x.im)}, across(l));
+    }
+    T each[count];
+    store_split(each, value);
+    for (int q = 0; q < count; ++q) store(column(parts_order<V>(q)) + k, each[q]);
+  }
+}
+
 // Takes columns times their element of a row from c, several registers of rows at a time: rule(sum, element, column, r)
 // for register r of them.
 template <int high, class T, class Rule>
@@ -213,9 +268,7 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
     };
     factor(
         x, true, info, [&](int64_t k) { return reduced(k, k).re; },
-        [&](int64_t k) {
-          for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
-        });
+        [&](int64_t k) { minus_dots<rounded>(x, k, k + 1, x.n); });
   } else {
     const auto reduce = [&](int64_t k) {
       return minus_lanes<apart, rounded>(k, x.at(k, 0), x.at(k, 0), x.lda, load<T>(x.at(k, k))).re;
@@ -267,11 +320,8 @@ template <class T> static void factor_upper(const square<T> &x, int64_t *info) r
   using enum imaginary;
   const auto reduce = [&](int64_t k) {
     const int64_t grouped = k + (x.n - k) / 8 * 8;
-    for (int64_t p = k; p < x.n; ++p) {
-      const T value = load<T>(x.at(k, p));
-      store(x.at(k, p), p < grouped ? minus_lanes<fused>(k, x.at(0, k), x.at(0, p), 1, value)
-                                    : minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, value));
-    }
+    minus_dots<fused>(x, k, k, grouped);
+    minus_dots<rounded>(x, k, grouped, x.n);
     return x.diagonal(k);
   };
   if constexpr (std::is_same_v<T, zelk_complex_double>) {
