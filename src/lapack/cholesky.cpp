@@ -7,7 +7,7 @@
 #include "lapack/lu/eliminate.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
-#include "simd/split.h"
+#include "simd/lanes.h"
 #include "simd/transpose.h"
 #include "zelk_avx2/lapack.h"
 
@@ -165,17 +165,20 @@ template <imaginary how, class R> static void subtract(split<R> &v, split<R> x, 
   }
 }
 
-// Four sums take the terms in turn; what is left over follows one by one.
-template <imaginary in_turn, imaginary rest = in_turn, class T>
-static T minus_lanes(int64_t count, const T *x, const T *y, int64_t step, T value) {
-  using R = real_of<T>;
+// Four sums take the terms in turn; what is left over follows one by one. x(k) and y(k) give the factors.
+template <imaginary in_turn, imaginary rest = in_turn, class N, class X, class Y>
+static N minus_in_turn(int64_t count, N value, const X &x, const Y &y) {
   constexpr row_sum order{{{4, 4}}, rounded_rest};
-  const auto add = [=](split<R> &sum, int64_t k, bool is_rest) {
-    const split<R> a = load_split<R>(x + k * step), b = load_split<R>(y + k * step);
-    is_rest ? subtract<rest>(sum, a, b) : subtract<in_turn>(sum, a, b);
+  const auto add = [=](N &sum, int64_t k, bool is_rest) {
+    is_rest ? subtract<rest>(sum, x(k), y(k)) : subtract<in_turn>(sum, x(k), y(k));
   };
-  const split<R> total = sum_row<order>(0, count, one_at_a_time<split<R>>(add), split<R>{value.re, value.im});
-  return {total.re, total.im};
+  return sum_row<order>(0, count, one_at_a_time<N>(add), value);
+}
+// What is left of a pivot.
+template <imaginary in_turn, imaginary rest = in_turn, class T>
+static real_of<T> pivot_left(const square<T> &a, int64_t k, const T *x, int64_t step) {
+  const auto factor = [=](int64_t l) { return load_split<real_of<T>>(x + l * step); };
+  return minus_in_turn<in_turn, rest>(k, load_split<real_of<T>>(a.at(k, k)), factor, factor).re;
 }
 
 // The same for columns from `from` to `end`, of which the elements in row k are reduced: every column's four sums lie in
@@ -223,8 +226,7 @@ template <imaginary how, class T> static void minus_dots(const square<T> &a, int
       value = value + split<V>{total(re), total(im)};
     }
     for (; l < k; ++l) {
-      const T x = load<T>(own + l);
-      subtract<how>(value, {broadcast<V>(x.re), broadcast<V>(x.im)}, across(l));
+      subtract<how>(value, spread<split<V>>(load<T>(own + l)), across(l));
     }
     T each[count];
     store_split(each, value);
@@ -243,8 +245,7 @@ static void minus_strip(int64_t rows, int64_t steps, const T *row, const T *l, i
 #pragma GCC unroll 4
   for (int r = 0; r < high; ++r) sum[r] = whole ? load_split<V>(c + r * count) : load_split_part<V>(c, rows);
   for (int64_t s = 0; s < steps; ++s, row += lda, l += lda) {
-    const T x = load<T>(row);
-    const split<V> element{broadcast<V>(x.re), broadcast<V>(x.im)};
+    const auto element = spread<split<V>>(load<T>(row));
 #pragma GCC unroll 4
     for (int r = 0; r < high; ++r)
       rule(sum[r], element, whole ? load_split<V>(l + r * count) : load_split_part<V>(l, rows), r);
@@ -263,16 +264,11 @@ static void minus_columns(int64_t rows, int64_t steps, const T *row, const T *l,
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires is_complex<T> {
   using enum imaginary;
   if (upper) {
-    const auto reduced = [&](int64_t k, int64_t p) {
-      return minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, load<T>(x.at(k, p)));
-    };
     factor(
-        x, true, info, [&](int64_t k) { return reduced(k, k).re; },
+        x, true, info, [&](int64_t k) { return pivot_left<rounded>(x, k, x.at(0, k), 1); },
         [&](int64_t k) { minus_dots<rounded>(x, k, k + 1, x.n); });
   } else {
-    const auto reduce = [&](int64_t k) {
-      return minus_lanes<apart, rounded>(k, x.at(k, 0), x.at(k, 0), x.lda, load<T>(x.at(k, k))).re;
-    };
+    const auto reduce = [&](int64_t k) { return pivot_left<apart, rounded>(x, k, x.at(k, 0), x.lda); };
     factor(x, false, info, reduce, [&](int64_t k) {
       minus_columns(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
                     [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
@@ -282,21 +278,28 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
 
 template <class T> static void factor_lower(const square<T> &x, int64_t *info) requires is_complex<T> {
   using enum imaginary;
-  using R = real_of<T>;
   const auto reduce = [&](int64_t k) {
-    const int64_t grouped = k + (x.n - k) / 8 * 8;
-    for (int64_t l = 0; l < k; ++l) {
-      const split<R> own = load_split<R>(x.at(k, l));
-      for (int64_t i = k; i < grouped; ++i) {
-        const int64_t place = (i - k) % 8;
-        const split<R> other = load_split<R>(x.at(i, l));
-        split<R> value = load_split<R>(x.at(i, k));
-        place >= 1 && place <= 4 ? subtract<half_fused>(value, own, other) : subtract<fused>(value, own, other);
-        store_split(x.at(i, k), value);
-      }
+    const int64_t grouped = (x.n - k) / 8 * 8;
+    // Of eight rows, the second to the fifth round one product more.
+    minus_columns(grouped, k, x.at(k, 0), x.at(k, 0), x.lda, x.at(k, k), [](auto &sum, auto own, auto other, int r) {
+      using V = decltype(sum.re);
+      V place;
+#pragma GCC unroll 8
+      for (int l = 0; l < lanes<V>; ++l) place[l] = (r * lanes<V> + parts_order<V>(l)) % 8;
+      split<V> more = sum;
+      subtract<half_fused>(more, own, other);
+      subtract<fused>(sum, own, other);
+      sum.im = (place >= 1) & (place <= 4) ? more.im : sum.im;
+    });
+    using V = reg<real_of<T>>;
+    for (int64_t i = k + grouped; i < x.n; i += lanes<V>) {
+      const auto rows = [=](int64_t l) {
+        return x.n - i < lanes<V> ? load_split_part<V>(x.at(i, l), x.n - i) : load_split<V>(x.at(i, l));
+      };
+      const auto own = [=](int64_t l) { return spread<split<V>>(load<T>(x.at(k, l))); };
+      const split<V> left = minus_in_turn<rounded>(k, rows(k), own, rows);
+      x.n - i < lanes<V> ? store_split_part(x.at(i, k), left, x.n - i) : store_split(x.at(i, k), left);
     }
-    for (int64_t i = grouped; i < x.n; ++i)
-      store(x.at(i, k), minus_lanes<rounded>(k, x.at(k, 0), x.at(i, 0), x.lda, load<T>(x.at(i, k))));
     return x.diagonal(k);
   };
   if constexpr (std::is_same_v<T, zelk_complex_double>) {
