@@ -26,10 +26,11 @@ template <class T> struct square {
   }
 };
 
-// reduce(k) gives what is left of pivot k. What `finish` does is left undone when the pivot fails.
-template <class T, class Reduce, class Finish>
-static void factor(const square<T> &x, bool upper, int64_t *info, const Reduce &reduce, const Finish &finish) {
-  for (int64_t k = 0; k < x.n; ++k) {
+// From pivot k on. reduce(k) gives what is left of it. What `finish` does is left undone when the pivot fails.
+template <class T, class Reduce, class Finish> static void factor(const square<T> &x, bool upper, int64_t *info,
+                                                                  const Reduce &reduce, const Finish &finish,
+                                                                  int64_t k = 0) {
+  for (; k < x.n; ++k) {
     const real_of<T> left = reduce(k);
     const bool passes = left > 0; // a NaN doesn't
     const real_of<T> root = passes ? std::sqrt(left) : left;
@@ -59,41 +60,112 @@ template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v
   return sum_row<by_quarters<T>>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
 }
 
-// Rows of a matrix: eight products meet before they are subtracted; the rest follows from its end.
-template <class T> static T minus_chain(int64_t count, const T *x, const T *y, int64_t step, T v) {
-  const auto a = [=](int64_t k) { return load<T>(x + k * step); };
-  const auto b = [=](int64_t k) { return load<T>(y + k * step); };
-  int64_t k = 0;
-  for (; count - k >= 8; k += 8) {
-    T sum = fma(a(k), b(k), a(k + 1) * b(k + 1));
-    for (int q = 2; q < 7; ++q) sum = fma(a(k + q), b(k + q), sum);
-    v = v + fma(-a(k + 7), b(k + 7), -sum);
+// `group` products that meet before they are subtracted: a(0)·b(0) ...
+template <int group, class V, class A, class B> ZELK_INLINE V minus_group(V v, const A &a, const B &b) {
+  if constexpr (group == 1) {
+    return fma(-a(0), b(0), v);
+  } else {
+    V sum = a(group == 4 ? 0 : 1) * b(group == 4 ? 0 : 1);
+    if constexpr (group != 2) sum = fma(a(group == 4 ? 1 : 0), b(group == 4 ? 1 : 0), sum);
+#pragma GCC unroll 8
+    for (int q = 2; q < group - 1; ++q) sum = fma(a(q), b(q), sum);
+    constexpr int last = group == 2 ? 0 : group - 1;
+    return v + fma(-a(last), b(last), -sum);
   }
-  for (int64_t l = count; l-- > k;) v = fma(-a(l), b(l), v);
+}
+
+// v - Σ a(k)·b(k) in such groups. The rest follows one by one, behind eights from its end.
+template <int group, class V, class A, class B> ZELK_INLINE V minus_groups(int64_t count, V v, const A &a, const B &b) {
+  int64_t k = 0;
+  for (; count - k >= group; k += group)
+    v = minus_group<group>(
+        v, [&](int q) { return a(k + q); }, [&](int q) { return b(k + q); });
+  if constexpr (group == 8) {
+    for (int64_t l = count; l-- > k;) v = fma(-a(l), b(l), v);
+  } else {
+    for (; k < count; ++k) v = fma(-a(k), b(k), v);
+  }
   return v;
 }
 
-// c -= columns from `from` to `end` of the rows, each times its element of row x: groups of four or two, then one by
-// one.
+// c -= columns of the rows from row y on, each times its element of row x.
 template <int group, class T>
-static void minus_columns(int64_t rows, int64_t end, const T *x, const T *y, int64_t lda, T *c) {
+static void minus_columns(int64_t rows, int64_t count, const T *x, const T *y, int64_t lda, T *c) {
   each_register<T>(0, rows, [&](auto v, int64_t i) {
     using V = decltype(v);
     const auto a = [=](int64_t k) { return broadcast<V>(load<T>(x + k * lda)); };
-    const auto b = [=](int64_t k) { return load<V>(y + i + k * lda); };
-    V sum = load<V>(c + i);
-    int64_t k = 0;
-    for (; end - k >= group; k += group) {
-      if constexpr (group == 4) {
-        const V three = fma(a(k + 2), b(k + 2), fma(a(k + 1), b(k + 1), a(k) * b(k)));
-        sum = sum + fma(-a(k + 3), b(k + 3), -three);
-      } else {
-        sum = sum + fma(-a(k), b(k), -(a(k + 1) * b(k + 1)));
+    store(c + i, minus_groups<group>(count, load<V>(c + i), a, [=](int64_t k) { return load<V>(y + i + k * lda); }));
+  });
+}
+
+// Takes the columns before k from a register of rows in columns k to k + 7, of which c holds what was there. Their
+// number is a multiple of the group.
+template <int group, class V, class T, class Read>
+ZELK_INLINE void reduce_eight(const square<T> &x, int64_t k, int64_t i, const Read &read, V (&c)[8]) {
+  for (int64_t l = 0; l < k; l += group) {
+    V rows[group];
+#pragma GCC unroll 8
+    for (int q = 0; q < group; ++q) rows[q] = read(x.at(i, l + q));
+#pragma GCC unroll 8
+    for (int j = 0; j < 8; ++j)
+      c[j] = minus_group<group>(
+          c[j], [&](int q) { return broadcast<V>(load<T>(x.at(k + j, l + q))); }, [&](int q) { return rows[q]; });
+  }
+}
+
+// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done.
+template <int group, int pivot_group, class T> static int64_t factor_eights(const square<T> &x) {
+  using V = reg<T>;
+  constexpr int count = lanes<V>;
+  int64_t k = 0;
+  for (; x.n - k >= 8; k += 8) {
+    // The square on the diagonal, in a copy: all eight pivots must pass.
+    T block[8][8] = {}, pivots[8], scale[8]; // by columns
+    for (int j = 0; j < 8; ++j) {
+      for (int i = j; i < 8; ++i) block[j][i] = load<T>(x.at(k + i, k + j));
+      pivots[j] = block[j][j];
+    }
+    for (int i = 0; i < 8; i += count) {
+      const auto read = [](const T *p) { return load<V>(p); };
+      if constexpr (pivot_group != group) {
+        const auto row = [&](int64_t l) { return load<V>(x.at(k + i, l)); };
+        store(pivots + i, minus_groups<pivot_group>(k, load<V>(pivots + i), row, row));
+      }
+      V c[8];
+#pragma GCC unroll 8
+      for (int j = 0; j < 8; ++j) c[j] = load<V>(block[j] + i);
+      reduce_eight<group>(x, k, k + i, read, c);
+#pragma GCC unroll 8
+      for (int j = 0; j < 8; ++j) store(block[j] + i, c[j]);
+    }
+    for (int j = 0; j < 8; ++j) {
+      const auto own = [&](int64_t l) { return block[l][j]; };
+      const T left = minus_groups<pivot_group>(j, pivot_group != group ? pivots[j] : block[j][j], own, own);
+      if (!(left > 0)) return k;
+      block[j][j] = std::sqrt(left);
+      scale[j] = 1 / block[j][j];
+      for (int i = j + 1; i < 8; ++i)
+        block[j][i] = minus_groups<group>(j, block[j][i], own, [&](int64_t l) { return block[l][i]; }) * scale[j];
+    }
+    for (int j = 0; j < 8; ++j) {
+      for (int i = j; i < 8; ++i) store(x.at(k + i, k + j), block[j][i]);
+    }
+    for (int64_t i = k + 8; i < x.n; i += count) {
+      const int64_t rows = x.n - i;
+      const auto read = [=](const T *p) { return rows < count ? load_part<V>(p, rows) : load<V>(p); };
+      V c[8];
+#pragma GCC unroll 8
+      for (int j = 0; j < 8; ++j) c[j] = read(x.at(i, k + j));
+      reduce_eight<group>(x, k, i, read, c);
+#pragma GCC unroll 8
+      for (int j = 0; j < 8; ++j) {
+        const auto own = [&](int64_t l) { return broadcast<V>(block[l][j]); };
+        c[j] = minus_groups<group>(j, c[j], own, [&](int64_t l) { return c[l]; }) * broadcast<V>(scale[j]);
+        rows < count ? store_part(x.at(i, k + j), c[j], rows) : store(x.at(i, k + j), c[j]);
       }
     }
-    for (; k < end; ++k) sum = fma(-a(k), b(k), sum);
-    store(c + i, sum);
-  });
+  }
+  return k;
 }
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires(!is_complex<T>) {
@@ -108,10 +180,15 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
         });
   } else {
     factor(
-        x, false, info, [&](int64_t k) { return minus_chain(k, x.at(k, 0), x.at(k, 0), x.lda, x.diagonal(k)); },
+        x, false, info,
+        [&](int64_t k) {
+          const auto own = [=](int64_t l) { return load<T>(x.at(k, l)); };
+          return minus_groups<8>(k, x.diagonal(k), own, own);
+        },
         [&](int64_t k) {
           eliminate<T>(x.n - k - 1, 1, {k, x.at(k + 1, 0), x.lda, x.at(k, 0), x.lda, 0}, x.at(k + 1, k), 0);
-        });
+        },
+        factor_eights<1, 8>(x));
   }
 }
 
@@ -125,11 +202,14 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
       minus_columns<2>(together, k, row, row, x.lda, x.at(k, k));
     else
       minus_columns<4>(together, k, row, row, x.lda, x.at(k, k));
-    for (int64_t i = k + together; i < x.n; ++i)
-      store(x.at(i, k), minus_chain(k, row, x.at(i, 0), x.lda, load<T>(x.at(i, k))));
+    for (int64_t i = k + together; i < x.n; ++i) {
+      const auto own = [=](int64_t l) { return load<T>(x.at(k, l)); };
+      store(x.at(i, k), minus_groups<8>(k, load<T>(x.at(i, k)), own, [=](int64_t l) { return load<T>(x.at(i, l)); }));
+    }
     return x.diagonal(k);
   };
-  factor(x, false, info, reduce, [](int64_t) {});
+  factor(
+      x, false, info, reduce, [](int64_t) {}, in_pairs ? 0 : factor_eights<4, 4>(x));
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
