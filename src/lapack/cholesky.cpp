@@ -63,14 +63,14 @@ template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v
 // `group` products that meet before they are subtracted: a(0)·b(0) ...
 template <int group, class V, class A, class B> ZELK_INLINE V minus_group(V v, const A &a, const B &b) {
   if constexpr (group == 1) {
-    return fma(-a(0), b(0), v);
+    return fma(a(0), -b(0), v);
   } else {
     V sum = a(group == 4 ? 0 : 1) * b(group == 4 ? 0 : 1);
     if constexpr (group != 2) sum = fma(a(group == 4 ? 1 : 0), b(group == 4 ? 1 : 0), sum);
 #pragma GCC unroll 8
     for (int q = 2; q < group - 1; ++q) sum = fma(a(q), b(q), sum);
     constexpr int last = group == 2 ? 0 : group - 1;
-    return v + fma(-a(last), b(last), -sum);
+    return v + fma(a(last), -b(last), -sum);
   }
 }
 
@@ -81,9 +81,9 @@ template <int group, class V, class A, class B> ZELK_INLINE V minus_groups(int64
     v = minus_group<group>(
         v, [&](int q) { return a(k + q); }, [&](int q) { return b(k + q); });
   if constexpr (group == 8) {
-    for (int64_t l = count; l-- > k;) v = fma(-a(l), b(l), v);
+    for (int64_t l = count; l-- > k;) v = fma(a(l), -b(l), v);
   } else {
-    for (; k < count; ++k) v = fma(-a(k), b(k), v);
+    for (; k < count; ++k) v = fma(a(k), -b(k), v);
   }
   return v;
 }
@@ -98,27 +98,35 @@ static void minus_columns(int64_t rows, int64_t count, const T *x, const T *y, i
   });
 }
 
-// Takes the columns before k from a register of rows in columns k to k + 7, of which c holds what was there. Their
-// number is a multiple of the group.
-template <int group, class V, class T, class Read>
-ZELK_INLINE void reduce_eight(const square<T> &x, int64_t k, int64_t i, const Read &read, V (&c)[8]) {
+// Eight columns c, from column k on, of a register of rows, less the columns before them: their number is a multiple of
+// the group. The result goes elsewhere.
+template <int group, class T>
+ZELK_INLINE void reduce_eight(const square<T> &x, int64_t k, int64_t i, const T *c, int64_t ldc, T *to) {
+  using V = reg<T>;
+  V sum[8];
+#pragma GCC unroll 8
+  for (int j = 0; j < 8; ++j) sum[j] = load<V>(c + j * ldc);
   for (int64_t l = 0; l < k; l += group) {
     V rows[group];
 #pragma GCC unroll 8
-    for (int q = 0; q < group; ++q) rows[q] = read(x.at(i, l + q));
+    for (int q = 0; q < group; ++q) rows[q] = load<V>(x.at(i, l + q));
 #pragma GCC unroll 8
     for (int j = 0; j < 8; ++j)
-      c[j] = minus_group<group>(
-          c[j], [&](int q) { return broadcast<V>(load<T>(x.at(k + j, l + q))); }, [&](int q) { return rows[q]; });
+      sum[j] = minus_group<group>(
+          sum[j], [&](int q) { return broadcast<V>(load<T>(x.at(k + j, l + q))); }, [&](int q) { return rows[q]; });
   }
+#pragma GCC unroll 8
+  for (int j = 0; j < 8; ++j) store(to + j * 8, sum[j]);
 }
 
-// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done.
-template <int group, int pivot_group, class T> static int64_t factor_eights(const square<T> &x) {
+// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done. Where rows are reduced in eights,
+// what is left of them behind each column takes its products in eights, too.
+template <int group, int pivot_group, bool in_eights = false, class T>
+static int64_t factor_eights(const square<T> &x) {
   using V = reg<T>;
   constexpr int count = lanes<V>;
   int64_t k = 0;
-  for (; x.n - k >= 8; k += 8) {
+  for (; x.n - k >= (in_eights ? 16 : 8); k += 8) {
     // The square on the diagonal, in a copy: all eight pivots must pass.
     T block[8][8] = {}, pivots[8], scale[8]; // by columns
     for (int j = 0; j < 8; ++j) {
@@ -126,17 +134,11 @@ template <int group, int pivot_group, class T> static int64_t factor_eights(cons
       pivots[j] = block[j][j];
     }
     for (int i = 0; i < 8; i += count) {
-      const auto read = [](const T *p) { return load<V>(p); };
       if constexpr (pivot_group != group) {
         const auto row = [&](int64_t l) { return load<V>(x.at(k + i, l)); };
         store(pivots + i, minus_groups<pivot_group>(k, load<V>(pivots + i), row, row));
       }
-      V c[8];
-#pragma GCC unroll 8
-      for (int j = 0; j < 8; ++j) c[j] = load<V>(block[j] + i);
-      reduce_eight<group>(x, k, k + i, read, c);
-#pragma GCC unroll 8
-      for (int j = 0; j < 8; ++j) store(block[j] + i, c[j]);
+      reduce_eight<group>(x, k, k + i, block[0] + i, 8, block[0] + i);
     }
     for (int j = 0; j < 8; ++j) {
       const auto own = [&](int64_t l) { return block[l][j]; };
@@ -150,18 +152,27 @@ template <int group, int pivot_group, class T> static int64_t factor_eights(cons
     for (int j = 0; j < 8; ++j) {
       for (int i = j; i < 8; ++i) store(x.at(k + i, k + j), block[j][i]);
     }
-    for (int64_t i = k + 8; i < x.n; i += count) {
-      const int64_t rows = x.n - i;
-      const auto read = [=](const T *p) { return rows < count ? load_part<V>(p, rows) : load<V>(p); };
-      V c[8];
-#pragma GCC unroll 8
-      for (int j = 0; j < 8; ++j) c[j] = read(x.at(i, k + j));
-      reduce_eight<group>(x, k, i, read, c);
+    const int64_t last = in_eights ? x.n - 8 : x.n;
+    for (int64_t i = k + 8, next; i < x.n; i = next) {
+      next = std::min(i + count, i < last ? last : x.n);
+      const int64_t from = next - count; // the first rows may be done
+      T c[8][8], others[8][8];
+      reduce_eight<group>(x, k, from, x.at(from, k), x.lda, c[0]);
+      if (i == last) reduce_eight<8>(x, k, from, x.at(from, k), x.lda, others[0]);
 #pragma GCC unroll 8
       for (int j = 0; j < 8; ++j) {
         const auto own = [&](int64_t l) { return broadcast<V>(block[l][j]); };
-        c[j] = minus_groups<group>(j, c[j], own, [&](int64_t l) { return c[l]; }) * broadcast<V>(scale[j]);
-        rows < count ? store_part(x.at(i, k + j), c[j], rows) : store(x.at(i, k + j), c[j]);
+        const auto row = [&](int64_t l) { return load<V>(c[l]); };
+        V left = minus_groups<group>(j, row(j), own, row);
+        if (i == last) {
+          const auto in_whole_eights = decltype(left < left)(lane_mask<T>(8 - (x.n - k - j) % 8));
+          left = in_whole_eights ? left : minus_groups<8>(j, load<V>(others[j]), own, row);
+        }
+        store(c[j], left * broadcast<V>(scale[j]));
+        if (from == i)
+          store(x.at(i, k + j), load<V>(c[j]));
+        else
+          std::copy(c[j] + (i - from), c[j] + count, anywhere(x.at(i, k + j)));
       }
     }
   }
@@ -202,14 +213,16 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
       minus_columns<2>(together, k, row, row, x.lda, x.at(k, k));
     else
       minus_columns<4>(together, k, row, row, x.lda, x.at(k, k));
-    for (int64_t i = k + together; i < x.n; ++i) {
-      const auto own = [=](int64_t l) { return load<T>(x.at(k, l)); };
-      store(x.at(i, k), minus_groups<8>(k, load<T>(x.at(i, k)), own, [=](int64_t l) { return load<T>(x.at(i, l)); }));
+    if (const int64_t rest = rows - together; rest > 0) {
+      using V = reg<T>;
+      const auto others = [=](int64_t l) { return load_part<V>(x.at(k + together, l), rest); };
+      const auto own = [=](int64_t l) { return broadcast<V>(load<T>(x.at(k, l))); };
+      store_part(x.at(k + together, k), minus_groups<8>(k, others(k), own, others), rest);
     }
     return x.diagonal(k);
   };
   factor(
-      x, false, info, reduce, [](int64_t) {}, in_pairs ? 0 : factor_eights<4, 4>(x));
+      x, false, info, reduce, [](int64_t) {}, in_pairs ? factor_eights<2, 2, true>(x) : factor_eights<4, 4>(x));
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
