@@ -9,6 +9,7 @@
 #include "rounding/terms.h"
 #include "simd/lanes.h"
 #include "simd/transpose.h"
+#include "simd/unrolled.h"
 #include "zelk_avx2/lapack.h"
 
 namespace zelk {
@@ -77,12 +78,14 @@ template <int group, class V, class A, class B> ZELK_INLINE V minus_group(V v, c
 // v - Σ a(k)·b(k) in such groups. The rest follows one by one, behind eights from its end.
 template <int group, class V, class A, class B> ZELK_INLINE V minus_groups(int64_t count, V v, const A &a, const B &b) {
   int64_t k = 0;
+#pragma GCC unroll 8
   for (; count - k >= group; k += group)
     v = minus_group<group>(
         v, [&](int q) { return a(k + q); }, [&](int q) { return b(k + q); });
   if constexpr (group == 8) {
     for (int64_t l = count; l-- > k;) v = fma(a(l), -b(l), v);
   } else {
+#pragma GCC unroll 8
     for (; k < count; ++k) v = fma(a(k), -b(k), v);
   }
   return v;
@@ -140,40 +143,54 @@ static int64_t factor_eights(const square<T> &x) {
       }
       reduce_eight<group>(x, k, k + i, block[0] + i, 8, block[0] + i);
     }
+    // Column j of some rows, less those in c before it, and scaled.
+    const auto finished = [&]<int in>(std::integral_constant<int, in>, const T *column, const T *c, int j) {
+      return minus_groups<in>(
+                 j, load<V>(column), [&](int64_t l) { return broadcast<V>(block[l][j]); },
+                 [&](int64_t l) { return load<V>(c + l * 8); }) *
+             broadcast<V>(scale[j]);
+    };
+    constexpr std::integral_constant<int, group> in_groups;
     for (int j = 0; j < 8; ++j) {
       const auto own = [&](int64_t l) { return block[l][j]; };
       const T left = minus_groups<pivot_group>(j, pivot_group != group ? pivots[j] : block[j][j], own, own);
       if (!(left > 0)) return k;
-      block[j][j] = std::sqrt(left);
-      scale[j] = 1 / block[j][j];
-      for (int i = j + 1; i < 8; ++i)
-        block[j][i] = minus_groups<group>(j, block[j][i], own, [&](int64_t l) { return block[l][i]; }) * scale[j];
+      const T root = std::sqrt(left);
+      scale[j] = 1 / root;
+      for (int i = 0; i < 8; i += count) store(block[j] + i, finished(in_groups, block[j] + i, block[0] + i, j));
+      block[j][j] = root;
     }
-    for (int j = 0; j < 8; ++j) {
-      for (int i = j; i < 8; ++i) store(x.at(k + i, k + j), block[j][i]);
-    }
+    for (int j = 0; j < 8; ++j) std::copy(block[j] + j, block[j] + 8, anywhere(x.at(k + j, k + j)));
+
     const int64_t last = in_eights ? x.n - 8 : x.n;
     for (int64_t i = k + 8, next; i < x.n; i = next) {
       next = std::min(i + count, i < last ? last : x.n);
-      const int64_t from = next - count; // the first rows may be done
+      const int64_t from = next - count, done = i - from;
       T c[8][8], others[8][8];
-      reduce_eight<group>(x, k, from, x.at(from, k), x.lda, c[0]);
-      if (i == last) reduce_eight<8>(x, k, from, x.at(from, k), x.lda, others[0]);
-#pragma GCC unroll 8
-      for (int j = 0; j < 8; ++j) {
-        const auto own = [&](int64_t l) { return broadcast<V>(block[l][j]); };
-        const auto row = [&](int64_t l) { return load<V>(c[l]); };
-        V left = minus_groups<group>(j, row(j), own, row);
-        if (i == last) {
-          const auto in_whole_eights = decltype(left < left)(lane_mask<T>(8 - (x.n - k - j) % 8));
-          left = in_whole_eights ? left : minus_groups<8>(j, load<V>(others[j]), own, row);
+      const T *before = x.at(i, k);
+      int64_t step = x.lda;
+      if (done > 0) {
+        for (int j = 0; j < 8; ++j) {
+          std::fill_n(c[j], done, 0);
+          std::copy_n(anywhere(x.at(i, k + j)), count - done, c[j] + done);
         }
-        store(c[j], left * broadcast<V>(scale[j]));
-        if (from == i)
-          store(x.at(i, k + j), load<V>(c[j]));
-        else
-          std::copy(c[j] + (i - from), c[j] + count, anywhere(x.at(i, k + j)));
+        before = c[0];
+        step = 8;
       }
+      reduce_eight<group>(x, k, from, before, step, c[0]);
+      if (in_eights && i == last) reduce_eight<8>(x, k, from, before, step, others[0]);
+      unrolled<8>([&]<int j>() {
+        V left = finished(in_groups, c[j], c[0], j);
+        if (in_eights && i == last) {
+          const auto in_whole_eights = decltype(left < left)(lane_mask<T>(8 - (x.n - k - j) % 8));
+          left = in_whole_eights ? left : finished(std::integral_constant<int, 8>{}, others[j], c[0], j);
+        }
+        store(c[j], left);
+        if (done == 0)
+          store(x.at(i, k + j), left);
+        else
+          std::copy(c[j] + done, c[j] + count, anywhere(x.at(i, k + j)));
+      });
     }
   }
   return k;
