@@ -7,6 +7,7 @@
 #include "lapack/lu/eliminate.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
+#include "simd/abreast.h"
 #include "simd/lanes.h"
 #include "simd/transpose.h"
 #include "simd/unrolled.h"
@@ -57,8 +58,38 @@ template <class T, class Reduce, class Finish> static void factor(const square<T
 
 // ---- real: v - Σ x·y in three orders ----
 
-template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v) {
-  return sum_row<by_quarters<T>>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
+// Products of a column with n others, abreast.
+template <class T, int n, bool subtracts> struct column_products {
+  using S = abreast<T, n>;
+  static constexpr bool packed = true;
+  const T *x, *y;
+  int64_t lda;
+  template <bool rounded, class V> ZELK_INLINE void add(abreast<V, n> &sum, int64_t i) const {
+    const V own = subtracts ? -load<V>(x + i) : load<V>(x + i);
+#pragma GCC unroll 4
+    for (int q = 0; q < n; ++q)
+      sum.of[q] = plain_step::add<T, rounded>(sum.of[q], own, load<V>(y + i + q * lda));
+  }
+};
+
+// Takes the products of the columns above row k from that row's elements in columns from `from` to `end`. Their sums are
+// subtracted as a whole, or negative products added.
+template <row_sum order, bool whole, int n = 4, class T>
+static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
+  for (; from + n <= end; from += n) {
+    using S = abreast<T, n>;
+    const column_products<T, n, !whole> products{a.at(0, k), a.at(0, from), a.lda};
+    const S before = each_abreast<T, n>([&](int q) { return load<T>(a.at(k, from + q)); });
+    S after;
+    if constexpr (whole) {
+      const S sum = sum_row<order>(0, k, products);
+      after = each_abreast<T, n>([&](int q) { return before.of[q] - sum.of[q]; });
+    } else {
+      after = sum_row<order>(0, k, products, before);
+    }
+    for (int q = 0; q < n; ++q) store(a.at(k, from + q), after.of[q]);
+  }
+  if constexpr (n > 1) minus_dots<order, whole, 1>(a, k, from, end);
 }
 
 // `group` products that meet before they are subtracted: a(0)·b(0) ...
@@ -198,14 +229,12 @@ static int64_t factor_eights(const square<T> &x) {
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires(!is_complex<T>) {
   if (upper) {
-    const auto reduced = [&](int64_t k, int64_t p) {
-      return minus_dot(k, x.at(0, k), x.at(0, p), load<T>(x.at(k, p)));
+    const auto reduce = [&](int64_t k, int64_t from, int64_t end) {
+      minus_dots<by_quarters<T>, false, 2>(x, k, from, end);
+      return x.diagonal(k);
     };
     factor(
-        x, true, info, [&](int64_t k) { return reduced(k, k); },
-        [&](int64_t k) {
-          for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
-        });
+        x, true, info, [&](int64_t k) { return reduce(k, k, k + 1); }, [&](int64_t k) { reduce(k, k + 1, x.n); });
   } else {
     factor(
         x, false, info,
@@ -245,12 +274,8 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
   const auto reduce = [&](int64_t k) {
     const int64_t grouped = k + (x.n - k) / 4 * 4;
-    for (int64_t p = k; k > 0 && p < x.n; ++p) {
-      const in_a_row<T> own{x.at(0, k)}, other{x.at(0, p)};
-      const T value = load<T>(x.at(k, p));
-      store(x.at(k, p), p < grouped ? value - sum_row<by_lanes<T>>(0, k, products_of(own, other))
-                                    : minus_dot(k, own.at, other.at, value));
-    }
+    minus_dots<by_lanes<T>, true>(x, k, k, grouped);
+    minus_dots<by_quarters<T>, false, 2>(x, k, grouped, x.n);
     return x.diagonal(k);
   };
   factor(x, true, info, reduce, [](int64_t) {});
