@@ -286,7 +286,7 @@ template <class T> static void factor_upper(const square<T> &x, int64_t *info) r
 // How the imaginary part v - x.re·y.im + x.im·y.re is rounded. The real part fuses one product onto the other, which is
 // rounded; `apart` rounds both, and their sum.
 enum class imaginary { fused, half_fused, rounded, apart };
-template <imaginary how, class R> static void subtract(split<R> &v, split<R> x, split<R> y) {
+template <imaginary how, class R> ZELK_INLINE void subtract(split<R> &v, split<R> x, split<R> y) {
   if constexpr (how == imaginary::apart) {
     v = {v.re - (x.re * y.re + x.im * y.im), v.im + (x.im * y.re - x.re * y.im)};
   } else {
@@ -298,6 +298,15 @@ template <imaginary how, class R> static void subtract(split<R> &v, split<R> x, 
     else
       v.im = x.im * y.re - (x.re * y.im - v.im);
   }
+}
+
+// An element in all lanes. The compiler must not see that, or it negates and spreads both parts once more.
+template <class V, class T> ZELK_INLINE split<V> spread_parts(const T *p) {
+  using R = real_of<T>;
+  const auto *const numbers = reinterpret_cast<const R *>(p);
+  V re = broadcast<V>(load<R>(numbers)), im = broadcast<V>(load<R>(numbers + 1));
+  asm("" : "+x"(re), "+x"(im));
+  return {re, im};
 }
 
 // Four sums take the terms in turn; what is left over follows one by one. x(k) and y(k) give the factors.
@@ -361,7 +370,7 @@ template <imaginary how, class T> static void minus_dots(const square<T> &a, int
       value = value + split<V>{total(re), total(im)};
     }
     for (; l < k; ++l) {
-      subtract<how>(value, spread<split<V>>(load<T>(own + l)), across(l));
+      subtract<how>(value, spread_parts<V>(own + l), across(l));
     }
     T each[count];
     store_split(each, value);
@@ -380,7 +389,7 @@ static void minus_strip(int64_t rows, int64_t steps, const T *row, const T *l, i
 #pragma GCC unroll 4
   for (int r = 0; r < high; ++r) sum[r] = whole ? load_split<V>(c + r * count) : load_split_part<V>(c, rows);
   for (int64_t s = 0; s < steps; ++s, row += lda, l += lda) {
-    const auto element = spread<split<V>>(load<T>(row));
+    const split<V> element = spread_parts<V>(row);
 #pragma GCC unroll 4
     for (int r = 0; r < high; ++r)
       rule(sum[r], element, whole ? load_split<V>(l + r * count) : load_split_part<V>(l, rows), r);
@@ -388,12 +397,12 @@ static void minus_strip(int64_t rows, int64_t steps, const T *row, const T *l, i
 #pragma GCC unroll 4
   for (int r = 0; r < high; ++r) whole ? store_split(c + r * count, sum[r]) : store_split_part(c, sum[r], rows);
 }
-template <class T, class Rule>
+template <int high, class T, class Rule>
 static void minus_columns(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
-  constexpr int64_t count = lanes<reg<real_of<T>>>, high = 2;
-  int64_t i = 0;
-  for (; rows - i >= high * count; i += high * count) minus_strip<high>(rows - i, steps, row, l + i, lda, c + i, rule);
-  for (; i < rows; i += count) minus_strip<1>(rows - i, steps, row, l + i, lda, c + i, rule);
+  constexpr int64_t step = high * lanes<reg<real_of<T>>>;
+  for (; high == 1 ? rows > 0 : rows >= step; rows -= step, l += step, c += step)
+    minus_strip<high>(rows, steps, row, l, lda, c, rule);
+  if constexpr (high > 1) minus_columns<high / 2>(rows, steps, row, l, lda, c, rule);
 }
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires is_complex<T> {
@@ -405,7 +414,7 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
   } else {
     const auto reduce = [&](int64_t k) { return pivot_left<apart, rounded>(x, k, x.at(k, 0), x.lda); };
     factor(x, false, info, reduce, [&](int64_t k) {
-      minus_columns(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
+      minus_columns<4>(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
                     [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
     });
   }
@@ -416,7 +425,7 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
   const auto reduce = [&](int64_t k) {
     const int64_t grouped = (x.n - k) / 8 * 8;
     // Of eight rows, the second to the fifth round one product more.
-    minus_columns(grouped, k, x.at(k, 0), x.at(k, 0), x.lda, x.at(k, k), [](auto &sum, auto own, auto other, int r) {
+    minus_columns<4>(grouped, k, x.at(k, 0), x.at(k, 0), x.lda, x.at(k, k), [](auto &sum, auto own, auto other, int r) {
       using V = decltype(sum.re);
       V place;
 #pragma GCC unroll 8
@@ -431,7 +440,7 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
       const auto rows = [=](int64_t l) {
         return x.n - i < lanes<V> ? load_split_part<V>(x.at(i, l), x.n - i) : load_split<V>(x.at(i, l));
       };
-      const auto own = [=](int64_t l) { return spread<split<V>>(load<T>(x.at(k, l))); };
+      const auto own = [=](int64_t l) { return spread_parts<V>(x.at(k, l)); };
       const split<V> left = minus_in_turn<rounded>(k, rows(k), own, rows);
       x.n - i < lanes<V> ? store_split_part(x.at(i, k), left, x.n - i) : store_split(x.at(i, k), left);
     }
