@@ -104,8 +104,9 @@ template <triangle_use use, class T> ZELK_INLINE void multiply_own_rows(const co
     else
       sum[r] = load<V>(x + r * rows);
     if constexpr (!use.unit && is_complex<T>)
-      sum[r] = crossed<T>(
-          sum[r], from_elements<V, T>([&](int i) { return load<element_register<T>>(a[r * rows + i] + r * rows + i); }));
+      sum[r] = crossed<T>(sum[r], from_elements<V, T>([&](int i) {
+                            return load<element_register<T>>(a[r * rows + i] + r * rows + i);
+                          }));
   }
 #pragma GCC unroll 8
   for (int step = 0; step < count; ++step) {
@@ -148,22 +149,14 @@ ZELK_INLINE void meet_other_rows(int64_t rows, const columns<const T> &a, T *oth
                                  column_sums<T, reg<real_of<T>>, 0>{});
     else
       add_columns<update::fused, size>(rows, a, factors, others);
-  } else if constexpr (size == 8) {
-    T sums[8];
-    dots_abreast<T, contiguous<T, use.solves>> dots{{}, others};
-#pragma GCC unroll 8
-    for (int k = 0; k < 8; ++k) dots.column[k] = a[k];
-    dots_of_eight(rows, dots, sums);
+  } else if constexpr (size == columns_abreast<T>) {
+    using V = reg<real_of<T>>;
+    T sums[size];
+    sum_abreast(rows, a, contiguous<T, use.solves>(others)).template put<use.op == transposition::conjugated>(sums);
 #pragma GCC unroll 2
-    for (int k = 0; k < 8; k += full_lanes<T>) store(strip + k, load<reg<T>>(strip + k) + load<reg<T>>(sums + k));
+    for (int k = 0; k < size; k += lanes<V> / parts<T>) store(strip + k, load<V>(strip + k) + load<V>(sums + k));
   } else {
-    const contiguous<T, use.solves> x(others);
-    const auto sums = [&] {
-      if constexpr (size == strip_width<T>)
-        return sweep<update::none, size>(rows, a, (const T *)nullptr, x, (T *)nullptr, column_sums<T, reg<real_of<T>>, size>{});
-      else
-        return column_products<size>(rows, a, x);
-    }();
+    const auto sums = column_products<size>(rows, a, contiguous<T, use.solves>(others));
 #pragma GCC unroll 8
     for (int i = 0; i < size; ++i)
       anywhere(strip)[i] = plus<T>(anywhere(strip)[i], total<T, use.op == transposition::conjugated>(sums.of[i]));
@@ -172,33 +165,35 @@ ZELK_INLINE void meet_other_rows(int64_t rows, const columns<const T> &a, T *oth
 
 template <triangle_use use, class T>
 void apply_columns(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
-  in_pieces(use.forward(), n, strip_width<T>, [&](int64_t at, int64_t count) __attribute__((always_inline)) {
-    const int64_t begin = offset + at, end = begin + count;
-    const int64_t first = use.upper ? 0 : end, rows = use.upper ? begin : m - end;
-    const bool whole = count == strip_width<T>;
-    const auto meet_others = [&]() __attribute__((always_inline)) {
-      if (whole)
-        meet_other_rows<use, strip_width<T>>(rows, a.from(first, begin), x + first, x + begin);
-      else
-        in_strip<T>(count, [&]<int size>(std::integral_constant<int, size>, int64_t k) {
-          meet_other_rows<use, size>(rows, a.from(first, begin + k), x + first, x + begin + k);
-        });
-    };
-    // The others need a strip as it was before a product, and as it is after a solve; or give it what it needs.
-    constexpr bool plain = use.op == transposition::none;
-    if (plain != use.solves) meet_others();
-    if (whole) {
-      if constexpr (plain && !use.solves)
-        multiply_own_rows<use>(a.from(begin, begin), x + begin);
-      else
-        meet_own_rows<use, strip_width<T>>(count, a.from(begin, begin), x + begin);
-    } else
-      meet_own_rows<use, 0>(count, a.from(begin, begin), x + begin);
-    if (plain == use.solves) meet_others();
-  });
+  in_pieces(
+      use.forward(), n, strip_width<T>, [&](int64_t at, int64_t count) __attribute__((always_inline)) {
+        const int64_t begin = offset + at, end = begin + count;
+        const int64_t first = use.upper ? 0 : end, rows = use.upper ? begin : m - end;
+        const bool whole = count == strip_width<T>;
+        const auto meet_others = [&]() __attribute__((always_inline)) {
+          if (whole)
+            meet_other_rows<use, strip_width<T>>(rows, a.from(first, begin), x + first, x + begin);
+          else
+            in_strip<T>(count, [&]<int size>(std::integral_constant<int, size>, int64_t k) {
+              meet_other_rows<use, size>(rows, a.from(first, begin + k), x + first, x + begin + k);
+            });
+        };
+        // The others need a strip as it was before a product, and as it is after a solve; or give it what it needs.
+        constexpr bool plain = use.op == transposition::none;
+        if (plain != use.solves) meet_others();
+        if (whole) {
+          if constexpr (plain && !use.solves)
+            multiply_own_rows<use>(a.from(begin, begin), x + begin);
+          else
+            meet_own_rows<use, strip_width<T>>(count, a.from(begin, begin), x + begin);
+        } else
+          meet_own_rows<use, 0>(count, a.from(begin, begin), x + begin);
+        if (plain == use.solves) meet_others();
+      });
 }
 
-template <class T> using triangle_work = void (*)(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x);
+template <class T>
+using triangle_work = void (*)(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x);
 
 template <bool solves, class T, int... member>
 triangle_work<T> work_of(const triangle_use &use, std::integer_sequence<int, member...>) {
