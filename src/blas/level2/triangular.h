@@ -144,10 +144,17 @@ ZELK_INLINE void meet_other_rows(int64_t rows, const columns<const T> &a, T *oth
     T factors[size];
 #pragma GCC unroll 8
     for (int i = 0; i < size; ++i) factors[i] = use.solves ? negative<T>(anywhere(strip)[i]) : T(anywhere(strip)[i]);
-    if constexpr (size == strip_width<T>)
-      sweep<update::fused, size>(rows, a, factors, contiguous<T>(nullptr), others,
-                                 column_sums<T, reg<real_of<T>>, 0>{});
-    else
+    if constexpr (size == strip_width<T>) {
+      const auto add = [&](int64_t i, int64_t count) __attribute__((always_inline)) {
+        sweep<update::fused, size>(count, a.from(i, 0), factors, contiguous<T>(nullptr), others + i,
+                                   column_sums<T, reg<real_of<T>>, 0>{});
+      };
+      if (use.solves && use.upper && rows >= size) { // the next strip waits for these
+        rows -= size;
+        add(rows, size);
+      }
+      add(0, rows);
+    } else
       add_columns<update::fused, size>(rows, a, factors, others);
   } else if constexpr (size == columns_abreast<T>) {
     using V = reg<real_of<T>>;
@@ -163,33 +170,40 @@ ZELK_INLINE void meet_other_rows(int64_t rows, const columns<const T> &a, T *oth
   }
 }
 
+// A strip from column j on, with which row 0 of `a` begins. It has `width` columns, or any_width where that is 0.
+template <triangle_use use, int width, class T>
+ZELK_INLINE void apply_strip(int64_t m, int64_t j, int64_t any_width, const columns<const T> &a, T *x) {
+  constexpr bool plain = use.op == transposition::none;
+  const int64_t count = width ? width : any_width, first = use.upper ? 0 : j + count, rows = use.upper ? j : m - first;
+  const columns<const T> own = a.from(j, 0), beside = a.from(first, 0);
+  const auto meet_others = [&]() __attribute__((always_inline)) {
+    if constexpr (width > 0)
+      meet_other_rows<use, width>(rows, beside, x + first, x + j);
+    else
+      in_strip<T>(count, [&]<int size>(std::integral_constant<int, size>, int64_t k) {
+        meet_other_rows<use, size>(rows, beside.from(0, k), x + first, x + j + k);
+      });
+  };
+  // The others need a strip as it was before a product, and as it is after a solve; or give it what it needs.
+  if (plain != use.solves) meet_others();
+  if constexpr (width > 0 && plain && !use.solves)
+    multiply_own_rows<use>(own, x + j);
+  else
+    meet_own_rows<use, width>(count, own, x + j);
+  if (plain == use.solves) meet_others();
+}
+
 template <triangle_use use, class T>
 void apply_columns(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
-  in_pieces(
-      use.forward(), n, strip_width<T>, [&](int64_t at, int64_t count) __attribute__((always_inline)) {
-        const int64_t begin = offset + at, end = begin + count;
-        const int64_t first = use.upper ? 0 : end, rows = use.upper ? begin : m - end;
-        const bool whole = count == strip_width<T>;
-        const auto meet_others = [&]() __attribute__((always_inline)) {
-          if (whole)
-            meet_other_rows<use, strip_width<T>>(rows, a.from(first, begin), x + first, x + begin);
-          else
-            in_strip<T>(count, [&]<int size>(std::integral_constant<int, size>, int64_t k) {
-              meet_other_rows<use, size>(rows, a.from(first, begin + k), x + first, x + begin + k);
-            });
-        };
-        // The others need a strip as it was before a product, and as it is after a solve; or give it what it needs.
-        constexpr bool plain = use.op == transposition::none;
-        if (plain != use.solves) meet_others();
-        if (whole) {
-          if constexpr (plain && !use.solves)
-            multiply_own_rows<use>(a.from(begin, begin), x + begin);
-          else
-            meet_own_rows<use, strip_width<T>>(count, a.from(begin, begin), x + begin);
-        } else
-          meet_own_rows<use, 0>(count, a.from(begin, begin), x + begin);
-        if (plain == use.solves) meet_others();
-      });
+  constexpr int width = strip_width<T>, step = use.forward() ? width : -width;
+  int64_t j = use.forward() ? offset : offset + n - width;
+  columns<const T> strip = a.from(0, j);
+  for (; n >= width; n -= width, j += step) {
+    apply_strip<use, width>(m, j, width, strip, x);
+    strip = strip.from(0, step);
+  }
+  if (!use.forward()) j = offset;
+  if (n > 0) apply_strip<use, 0>(m, j, n, a.from(0, j), x);
 }
 
 template <class T>
