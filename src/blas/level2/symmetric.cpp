@@ -56,8 +56,8 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
 }
 
 // A whole group from column j on, with which row 0 of `a` begins.
-template <bool upper, bool fetches, class T>
-static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<const T> &a, const T *x, T *y) {
+template <bool upper, class T>
+static ZELK_INLINE void add_group(bool far, int64_t m, int64_t j, T alpha, const columns<const T> &a, const T *x, T *y) {
   constexpr int count = group_size<T>;
   using V = reg<real_of<T>>;
   using Q = group_register<T>;
@@ -71,7 +71,11 @@ static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<c
   }
   int64_t i = upper ? 0 : j + count;
   const int64_t end = upper ? j : m, rest = (end - i) & (count - 1);
-  if constexpr (fetches) i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), factors, x + i, y + i, sums);
+  if (far) {
+    column_sums<T, V, count> most = sums;
+    i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), count, factors, contiguous<T>(x + i), y + i, most);
+    sums = most;
+  }
   const auto folded =
       sweep<update::sum, count, lanes<Q>>(end - rest - i, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sums);
   i = end - rest;
@@ -92,13 +96,14 @@ static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<c
 }
 
 // y := alpha * A * x + y with the columns offset to offset + n - 1 of a matrix of order m.
-template <bool upper, bool fetches, class T> static void
+template <bool upper, class T> static void
 add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, const columns<const T> &a, const T *x, T *y) {
   if (m < 1) return;
   using V = reg<real_of<T>>;
+  const bool far = m * m * int64_t(sizeof(T)) > far_matrix;
   columns<const T> group = a.from(0, offset);
   for (; n >= group_size<T>; n -= group_size<T>, offset += group_size<T>) {
-    add_group<upper, fetches>(m, offset, alpha, group, x, y);
+    add_group<upper>(far, m, offset, alpha, group, x, y);
     group = group.from(0, group_size<T>);
   }
   const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
@@ -130,11 +135,10 @@ add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, const column
 
 template <class T> static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha,
                                          const columns<const T> &a, const T *x, T *y) {
-  const bool far = m * m * int64_t(sizeof(T)) > 32 << 20; // from the caches, columns come in time by themselves
-  const auto add = upper ? far ? add_columns_and_rows<true, true, T> : add_columns_and_rows<true, false, T>
-                   : far ? add_columns_and_rows<false, true, T>
-                         : add_columns_and_rows<false, false, T>;
-  add(m, n, offset, alpha, a, x, y);
+  if (upper)
+    add_columns_and_rows<true>(m, n, offset, alpha, a, x, y);
+  else
+    add_columns_and_rows<false>(m, n, offset, alpha, a, x, y);
 }
 
 // Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.
