@@ -177,7 +177,6 @@ template <class T, bool negates = false> struct contiguous {
   template <class V> ZELK_INLINE V load(int64_t i) const {
     return negates ? -zelk::load<V>(x + i) : zelk::load<V>(x + i);
   }
-  contiguous from(int64_t i) const { return reinterpret_cast<const T *>(x) + i; }
 };
 
 namespace detail {
@@ -280,19 +279,17 @@ ZELK_INLINE auto sweep(int64_t rows, const columns<const A> &a, const T *factors
   return sweep<how, count, parts<T>>(rows, a, factors, x, y, start);
 }
 
-// From here on, in bytes, a matrix doesn't stay in the caches.
-inline constexpr int64_t far_matrix = 32 << 20;
-
-// Sweeps over most of the rows, tells how many, and fetches meanwhile the columns that come `ahead` further on, one after
-// the other: memory serves one run of addresses far faster than several at once.
-template <update how, int count, class T, class X, class S> __attribute__((noinline)) int64_t
-sweep_and_fetch(int64_t rows, const columns<const T> &a, int64_t ahead, const T *factors, X x, T *y, S &sums) {
+// Sweeps over most of the rows, tells how many, and fetches the next columns meanwhile, one after the other: memory
+// serves one run of addresses far faster than several at once.
+template <update how, int count, class T, class S> __attribute__((noinline)) int64_t
+sweep_and_fetch(int64_t rows, const columns<const T> &a, const T *factors, const T *x, T *y, S &sums) {
   constexpr int width = S::width / parts<T>;
   const int64_t share = rows / (count * width) * width;
   S sum = sums;
   for (int k = 0; k < count; ++k) {
     const int64_t i = k * share;
-    sum = sweep<how, count, S::width, true>(share, a.from(i, 0), factors, x.from(i), y + i, sum, a[k + ahead]);
+    sum =
+        sweep<how, count, S::width, true>(share, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sum, a[count + k]);
   }
   sums = sum;
   return count * share;

@@ -56,8 +56,8 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
 }
 
 // A whole group from column j on, with which row 0 of `a` begins.
-template <bool upper, class T>
-static ZELK_INLINE void add_group(bool far, int64_t m, int64_t j, T alpha, const columns<const T> &a, const T *x, T *y) {
+template <bool upper, class T> static ZELK_INLINE void add_group(bool far, int64_t m, int64_t j, T alpha,
+                                                                 const columns<const T> &a, const T *x, T *y) {
   constexpr int count = group_size<T>;
   using V = reg<real_of<T>>;
   using Q = group_register<T>;
@@ -73,7 +73,7 @@ static ZELK_INLINE void add_group(bool far, int64_t m, int64_t j, T alpha, const
   const int64_t end = upper ? j : m, rest = (end - i) & (count - 1);
   if (far) {
     column_sums<T, V, count> most = sums;
-    i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), count, factors, contiguous<T>(x + i), y + i, most);
+    i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), factors, x + i, y + i, most);
     sums = most;
   }
   const auto folded =
@@ -96,11 +96,11 @@ static ZELK_INLINE void add_group(bool far, int64_t m, int64_t j, T alpha, const
 }
 
 // y := alpha * A * x + y with the columns offset to offset + n - 1 of a matrix of order m.
-template <bool upper, class T> static void
-add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, const columns<const T> &a, const T *x, T *y) {
+template <bool upper, class T> static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha,
+                                                                const columns<const T> &a, const T *x, T *y) {
   if (m < 1) return;
   using V = reg<real_of<T>>;
-  const bool far = m * m * int64_t(sizeof(T)) > far_matrix;
+  const bool far = m * m * int64_t(sizeof(T)) > 32 << 20; // from the caches, columns come in time by themselves
   columns<const T> group = a.from(0, offset);
   for (; n >= group_size<T>; n -= group_size<T>, offset += group_size<T>) {
     add_group<upper>(far, m, offset, alpha, group, x, y);
