@@ -45,7 +45,8 @@ template <class T, bool triangle> struct moduli {
       size = square_root(fma(x.im, x.im, x.re * x.re));
       // Next to the middle between two floats, the last bits count.
       constexpr int64_t below = (1 << 29) - 1, middle = 1 << 28, near = 64;
-      if (!triangle && !all_set((size == size) & (((bits_of(size) + (middle + near)) & below) > 2 * near))) return false;
+      if (!triangle && !all_set((size == size) & (((bits_of(size) + (middle + near)) & below) > 2 * near)))
+        return false;
     } else {
       const D re = abs(x.re), im = abs(x.im), larger = re > im ? re : im, smaller = re > im ? im : re;
       const auto fits = [](D v) { return (v >= 0x1p-341) | (v == 0); };
@@ -65,7 +66,9 @@ template <class T, bool triangle> struct moduli {
       return join(at<reg<S, 4>>(i), at<reg<S, 4>>(i + 4));
     } else if constexpr (lanes<V> == 4) {
       V sizes;
-      return take_four(i, sizes) ? sizes : V{of(load<T>(a + i)), of(load<T>(a + i + 1)), of(load<T>(a + i + 2)), of(load<T>(a + i + 3))};
+      return take_four(i, sizes)
+                 ? sizes
+                 : V{of(load<T>(a + i)), of(load<T>(a + i + 1)), of(load<T>(a + i + 2)), of(load<T>(a + i + 3))};
     } else {
       return of(load<T>(a + i));
     }

@@ -51,8 +51,8 @@ static real_of<T> pivot_left(const square<T> &a, int64_t k, const T *x, int64_t 
   return minus_in_turn<in_turn, rest>(k, load_split<real_of<T>>(a.at(k, k)), factor, factor).re;
 }
 
-// The same for columns from `from` to `end`, of which the elements in row k are reduced: every column's four sums lie in
-// lanes, then the columns do.
+// The same for columns from `from` to `end`, of which the elements in row k are reduced: every column's four sums lie
+// in lanes, then the columns do.
 template <imaginary how, class T> static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
   using R = real_of<T>;
   using V = reg<R>;
@@ -62,7 +62,8 @@ template <imaginary how, class T> static void minus_dots(const square<T> &a, int
       return load_split<V>(first);
     } else {
       using half = reg<R, 4>;
-      const V low = join(load<half>(first), load<half>(second)), high = join(load<half>(first + 2), load<half>(second + 2));
+      const V low = join(load<half>(first), load<half>(second)),
+              high = join(load<half>(first + 2), load<half>(second + 2));
       return split<V>{real_parts(low, high), imaginary_parts(low, high)};
     }
   };
@@ -141,7 +142,7 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
     const auto reduce = [&](int64_t k) { return pivot_left<apart, rounded>(x, k, x.at(k, 0), x.lda); };
     factor(x, false, info, reduce, [&](int64_t k) {
       minus_columns<4>(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
-                    [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
+                       [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
     });
   }
 }

@@ -23,9 +23,8 @@ template <class T> struct square {
 };
 
 // From pivot k on. reduce(k) gives what is left of it. What `finish` does is left undone when the pivot fails.
-template <class T, class Reduce, class Finish> static void factor(const square<T> &x, bool upper, int64_t *info,
-                                                                  const Reduce &reduce, const Finish &finish,
-                                                                  int64_t k = 0) {
+template <class T, class Reduce, class Finish> static void
+factor(const square<T> &x, bool upper, int64_t *info, const Reduce &reduce, const Finish &finish, int64_t k = 0) {
   for (; k < x.n; ++k) {
     const real_of<T> left = reduce(k);
     const bool passes = left > 0; // a NaN doesn't

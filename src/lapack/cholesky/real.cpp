@@ -25,8 +25,8 @@ template <class T, int n, bool subtracts> struct column_products {
   }
 };
 
-// Takes column k's products with columns `from` to `end` - 1 from the elements of row k there, n at a time. Their sum is
-// subtracted as a `whole`, or the element begins a sum of negative products.
+// Takes column k's products with columns `from` to `end` - 1 from the elements of row k there, n at a time. Their sum
+// is subtracted as a `whole`, or the element begins a sum of negative products.
 template <row_sum order, bool whole, int n, class T>
 static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
   for (; from + n <= end; from += n) {
@@ -143,8 +143,8 @@ template <int group, class T> struct eight_columns {
     return true;
   }
 
-  // A register of rows, which ends with row end - 1: rows before i are finished. In the `mixed` ones, each column counts
-  // the rows below its pivot in eights, and those left over take their products in eights.
+  // A register of rows, which ends with row end - 1: rows before i are finished. In the `mixed` ones, each column
+  // counts the rows below its pivot in eights, and those left over take their products in eights.
   void finish_rows(int64_t i, int64_t end, bool mixed) const {
     const int64_t from = end - count, done = i - from;
     T c[8][8], others[8][8];
