@@ -96,11 +96,10 @@ template <imaginary how, class T> static void minus_dots(const square<T> &a, int
       };
       value = value + split<V>{total(re), total(im)};
     }
-    for (; l < k; ++l) {
-      subtract<how>(value, spread_parts<V>(own + l), across(l));
-    }
+    for (; l < k; ++l) subtract<how>(value, spread_parts<V>(own + l), across(l));
     T each[count];
     store_split(each, value);
+#pragma GCC unroll 8
     for (int q = 0; q < count; ++q) store(column(parts_order<V>(q)) + k, each[q]);
   }
 }
