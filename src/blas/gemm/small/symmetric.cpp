@@ -16,10 +16,10 @@ template <class T> static T diagonal_of(const small_symmetric<T> &x, int64_t i) 
 
 // ---- S on the right: a column of C takes multiples of all columns of B ----
 
-template <class T> static void column_from_right(const small_symmetric<T> &x, int64_t j) {
-  T *c = x.c + j * x.ldc;
+// C := its own column of B times the diagonal, and beta * C.
+template <class T> static void start_column(const small_symmetric<T> &x, int64_t j) {
   const T *b = x.b + j * x.ldb, diagonal = diagonal_of(x, j);
-  T factor;
+  T *c = x.c + j * x.ldc, factor;
   if constexpr (is_complex<T>)
     factor = x.hermitian ? T{x.alpha.re * diagonal.re, x.alpha.im * diagonal.re} : times(x.alpha, diagonal);
   else
@@ -27,14 +27,51 @@ template <class T> static void column_from_right(const small_symmetric<T> &x, in
   each_register<T>(0, x.m, [=, beta = x.beta]<class V>(V, int64_t i) {
     put_sum<scaling_order::y_alpha_s>(factor, load<V>(b + i), beta, c + i);
   });
-  // Column j of S lies in column j of A on the stored side of the diagonal, and in row j on the other.
+}
+
+// Column j of S beside the diagonal lies in column j of A on the stored side, and in row j on the other.
+template <class T> static column_factors<T> factors_of(const small_symmetric<T> &x, int64_t j, bool stored) {
+  return {x.alpha, x.a + (stored ? j * x.lda : j), stored ? 1 : x.lda, x.hermitian && !stored};
+}
+
+template <class T> static void column_from_right(const small_symmetric<T> &x, int64_t j) {
+  start_column(x, j);
   const auto add = [&](int64_t from, int64_t count, bool stored) {
-    const T *elements = stored ? x.a + from + j * x.lda : x.a + j + from * x.lda;
-    add_columns(x.m, count, x.b + from * x.ldb, x.ldb,
-                column_factors<T>{x.alpha, elements, stored ? 1 : x.lda, x.hermitian && !stored}, c);
+    column_factors<T> factors = factors_of(x, j, stored);
+    factors.elements += from * factors.step;
+    add_columns(x.m, count, x.b + from * x.ldb, x.ldb, factors, x.c + j * x.ldc);
   };
   add(0, j, x.upper);
   add(j + 1, x.n - 1 - j, !x.upper);
+}
+
+// The same for a few columns of B, while a register of each is at hand. There are no eight that would go together.
+constexpr int64_t few_columns = 8;
+
+template <class T> static void few_columns_from_right(const small_symmetric<T> &x) {
+  T factor[few_columns][few_columns];
+  for (int64_t j = 0; j < x.n; ++j) {
+    start_column(x, j);
+    for (int64_t l = 0; l < j; ++l) factor[j][l] = factors_of(x, j, x.upper).at(l, false);
+    for (int64_t l = j + 1; l < x.n; ++l) factor[j][l] = factors_of(x, j, !x.upper).at(l, false);
+  }
+  in_lanes<T, 4>(0, x.m, [&]<class N>(N, int64_t i) {
+    N b[few_columns];
+    for (int64_t l = 0; l < x.n; ++l) b[l] = load_lanes<N>(x.b + i + l * x.ldb);
+    for (int64_t j = 0; j < x.n; ++j) {
+      T *const c = x.c + i + j * x.ldc;
+      N sum = load_lanes<N>(c);
+      for (int64_t l = 0; l < j; ++l) sum = plain_step::add<T, false>(sum, spread<N>(factor[j][l]), b[l]);
+      for (int64_t l = j + 1; l < x.n; ++l) sum = plain_step::add<T, false>(sum, spread<N>(factor[j][l]), b[l]);
+      store_lanes(c, sum);
+    }
+  });
+}
+
+template <class T> static void columns_from_right(const small_symmetric<T> &x) {
+  const bool rounds_last = std::is_same_v<T, zelk_complex_float> && x.m % 4 != 0; // in another way
+  if (x.n > 1 && x.n <= few_columns && !rounds_last) return few_columns_from_right(x);
+  for (int64_t j = 0; j < x.n; ++j) column_from_right(x, j);
 }
 
 // ---- S on the left: every stored column serves as a column and as a row ----
@@ -210,7 +247,7 @@ template <class T> void symmetric_small(const small_symmetric<T> &x) {
   } else if (x.left) {
     columns_from_left(x);
   } else {
-    for (int64_t j = 0; j < x.n; ++j) column_from_right(x, j);
+    columns_from_right(x);
   }
 }
 
