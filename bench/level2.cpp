@@ -33,19 +33,27 @@ template <class T> static void gemv(benchmark::State &state, char trans, void(*k
       traffic_limit(traffic::reading, o.bytes));
 }
 
-template <class T> static void symv(benchmark::State &state, char uplo, void(*kernel) ZELK_SYMV_ARGS(T)) {
+// Both triangles of A, one after the other: the upper and the lower one take different loops.
+template <class T> static void symv(benchmark::State &state, void(*kernel) ZELK_SYMV_ARGS(T)) {
   const operands<T> o(state);
   race(
-      state, o.bytes / 2,
-      [&] { kernel(&uplo, &o.n, o.one.get(), o.a.get(), &o.n, o.x.get(), &unit, o.one.get(), o.y.get(), &unit); },
-      traffic_limit(traffic::reading, o.bytes / 2));
+      state, o.bytes,
+      [&] {
+        for (const char *uplo : {"U", "L"})
+          kernel(uplo, &o.n, o.one.get(), o.a.get(), &o.n, o.x.get(), &unit, o.one.get(), o.y.get(), &unit);
+      },
+      traffic_limit(traffic::reading, o.bytes));
 }
 
 template <class T> static void triangular(benchmark::State &state, char trans, void(*kernel) ZELK_TRMV_ARGS(T)) {
   const operands<T> o(state);
   race(
-      state, o.bytes / 2, [&] { kernel("L", &trans, "U", &o.n, o.a.get(), &o.n, o.x.get(), &unit); },
-      traffic_limit(traffic::reading, o.bytes / 2));
+      state, o.bytes,
+      [&] { // each its own vector, which grows slowly then
+        kernel("U", &trans, "U", &o.n, o.a.get(), &o.n, o.x.get(), &unit);
+        kernel("L", &trans, "U", &o.n, o.a.get(), &o.n, o.y.get(), &unit);
+      },
+      traffic_limit(traffic::reading, o.bytes));
 }
 
 template <class T> static void ger(benchmark::State &state, void(*kernel) ZELK_GER_ARGS(T)) {
@@ -90,15 +98,22 @@ BENCHMARK_CAPTURE(gemv, small_sT, 'T', zelk_blas_avx2_xsgemv)->Arg(1 << 10)->Use
 BENCHMARK_CAPTURE(gemv, small_dN, 'N', zelk_blas_avx2_xdgemv)->Arg(2 << 10)->UseManualTime()->Iterations(12);
 BENCHMARK_CAPTURE(gemv, small_dT, 'T', zelk_blas_avx2_xdgemv)->Arg(2 << 10)->UseManualTime()->Iterations(12);
 BENCHMARK_CAPTURE(gemv, small_zN, 'N', zelk_blas_avx2_xzgemv)->Arg(4 << 10)->UseManualTime()->Iterations(12);
-RUN(symv, s, U, 'U', zelk_blas_avx2_xssymv);
-RUN(symv, d, U, 'U', zelk_blas_avx2_xdsymv);
-RUN(symv, c, L, 'L', zelk_blas_avx2_xchemv);
-RUN(symv, z, L, 'L', zelk_blas_avx2_xzhemv);
+RUN(symv, s, , zelk_blas_avx2_xssymv);
+RUN(symv, d, , zelk_blas_avx2_xdsymv);
+RUN(symv, c, , zelk_blas_avx2_xchemv);
+RUN(symv, z, , zelk_blas_avx2_xzhemv);
 RUN(triangular, strmv, N, 'N', zelk_blas_avx2_xstrmv);
 RUN(triangular, dtrmv, N, 'N', zelk_blas_avx2_xdtrmv);
 RUN(triangular, ctrmv, N, 'N', zelk_blas_avx2_xctrmv);
 RUN(triangular, ztrmv, N, 'N', zelk_blas_avx2_xztrmv);
+RUN(triangular, strmv, T, 'T', zelk_blas_avx2_xstrmv);
+RUN(triangular, dtrmv, T, 'T', zelk_blas_avx2_xdtrmv);
+RUN(triangular, ctrmv, T, 'T', zelk_blas_avx2_xctrmv);
+RUN(triangular, ztrmv, T, 'T', zelk_blas_avx2_xztrmv);
+RUN(triangular, strsv, N, 'N', zelk_blas_avx2_xstrsv);
 RUN(triangular, dtrsv, N, 'N', zelk_blas_avx2_xdtrsv);
+RUN(triangular, ctrsv, N, 'N', zelk_blas_avx2_xctrsv);
+RUN(triangular, ztrsv, N, 'N', zelk_blas_avx2_xztrsv);
 RUN(triangular, dtrsv, T, 'T', zelk_blas_avx2_xdtrsv);
 RUN(ger, s, , zelk_blas_avx2_xsger);
 RUN(ger, d, , zelk_blas_avx2_xdger);

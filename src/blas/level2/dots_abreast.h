@@ -2,24 +2,9 @@
 // with half as many lanes for each column, so that all eight fold in seven additions, with the bits of column_sums.
 #pragma once
 
-#include "rounding/products.h"
-#include "simd/sum.h"
+#include "blas/level2/columns.h"
 
 namespace zelk {
-
-namespace detail {
-// Half of the lanes of each column in a and b, from `offset` on. In either half of the register, the columns of a come
-// before those of b.
-template <class V, int width> struct half_sums {
-  int offset;
-  constexpr explicit half_sums(int offset) : offset(offset) {}
-  constexpr int operator()(int i) const {
-    constexpr int half = lanes<V> / 2, next = width / 2;
-    const int place = i % half, own = place % (half / 2);
-    return (place < half / 2 ? 0 : lanes<V>)+i / half * half + own / next * width + own % next + offset;
-  }
-};
-} // namespace detail
 
 // Each register holds the sums of `together` columns.
 template <class V, int together = 1> struct sums_abreast {
@@ -28,17 +13,7 @@ template <class V, int together = 1> struct sums_abreast {
 
   ZELK_INLINE auto fold() const {
     sums_abreast<V, 2 * together> half;
-#pragma GCC unroll 4
-    for (int r = 0; r < registers / 2; ++r) {
-      if constexpr (together == 1) { // columns r and r + 4, one in each half of the register
-        const V a = of[r], b = of[r + 4];
-        half.of[r] = low_halves(a, b) + high_halves(a, b);
-      } else {
-        const V a = of[2 * r], b = of[2 * r + 1];
-        half.of[r] = pick_lanes<lanes<V>, detail::half_sums<V, width>(0)>(a, b) +
-                     pick_lanes<lanes<V>, detail::half_sums<V, width>(width / 2)>(a, b);
-      }
-    }
+    fold_together<width>(of, half.of);
     return half;
   }
 
