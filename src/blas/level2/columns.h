@@ -244,9 +244,10 @@ template <class A, class T, update how, int count, class X, bool fetches = false
     V a[count];
 #pragma GCC unroll 8
     for (int k = 0; k < count; ++k) {
-      a[k] = load_column<V>(column[k], i);
+      V next = load_column<V>(column[k], i); // the array itself must stay out of the asm's sight
       if constexpr (is_complex<A> || (sums > 0 && how != update::none && !fetches))
-        asm("" : "+x"(a[k])); // or every use loads it
+        asm("" : "+x"(next)); // or every use loads it
+      a[k] = next;
     }
     if constexpr (sums > 0) {
       const V vx = x.template load<V>(i);
