@@ -4,7 +4,6 @@
 
 #include "rounding/steps.h"
 #include "simd/sum.h"
-#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -92,50 +91,6 @@ template <int length, class V, int n> ZELK_INLINE void fold_together(const V (&s
       folded[i] = detail::half_runs<length, false>(a, b) + detail::half_runs<length, true>(a, b);
     }
   }
-}
-
-// Folds n registers, each to an n-th of its length: that of register k becomes part k of the result.
-template <class V, int n, int length = lanes<V>> ZELK_INLINE V fold_each(const V (&sums)[n]) {
-  if constexpr (n == 1) {
-    return sums[0];
-  } else {
-    V folded[n / 2];
-    fold_together<length>(sums, folded);
-    return fold_each<V, n / 2, length / 2>(folded);
-  }
-}
-
-// The sums of all columns in one register, side by side, which is as long as each of theirs.
-template <class A, class V, int count> ZELK_INLINE auto side_by_side(const column_sums<A, V, count> &sums) {
-  const auto folded = [&](auto part) __attribute__((always_inline)) {
-    V of[count];
-#pragma GCC unroll 8
-    for (int k = 0; k < count; ++k) of[k] = sums.of[k].*part;
-    return fold_each(of);
-  };
-  if constexpr (is_complex<A>)
-    return complex_sum<V>{folded(&complex_sum<V>::straight), folded(&complex_sum<V>::crossed)};
-  else
-    return plain_sum<V>{folded(&plain_sum<V>::value)};
-}
-
-// Each of them again in the first lanes of a full register.
-template <class V, class A, class Sum> ZELK_INLINE auto one_by_one(const Sum &sums) {
-  constexpr int count = Sum::width / parts<A>;
-  const auto alone = [](auto v, auto &each, auto part) __attribute__((always_inline)) {
-    decltype(v) of[count] = {v};
-    transpose<parts<A>>(of);
-#pragma GCC unroll 4
-    for (int k = 0; k < count; ++k) each.of[k].*part = extended<V>(of[k]);
-  };
-  column_sums<A, V, count> each;
-  if constexpr (is_complex<A>) {
-    alone(sums.straight, each, &complex_sum<V>::straight);
-    alone(sums.crossed, each, &complex_sum<V>::crossed);
-  } else {
-    alone(sums.value, each, &plain_sum<V>::value);
-  }
-  return each;
 }
 
 // What came of a column: the sum of its elements, conjugated or not, times those of the vector.
@@ -278,22 +233,6 @@ sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S st
 template <update how, int count, class A, class T, class X, class S>
 ZELK_INLINE auto sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start) {
   return sweep<how, count, parts<T>>(rows, a, factors, x, y, start);
-}
-
-// Sweeps over most of the rows, tells how many, and fetches the next columns meanwhile, one after the other: memory
-// serves one run of addresses far faster than several at once.
-template <update how, int count, class T, class S> __attribute__((noinline)) int64_t
-sweep_and_fetch(int64_t rows, const columns<const T> &a, const T *factors, const T *x, T *y, S &sums) {
-  constexpr int width = S::width / parts<T>;
-  const int64_t share = rows / (count * width) * width;
-  S sum = sums;
-  for (int k = 0; k < count; ++k) {
-    const int64_t i = k * share;
-    sum =
-        sweep<how, count, S::width, true>(share, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sum, a[count + k]);
-  }
-  sums = sum;
-  return count * share;
 }
 
 // Only the update.

@@ -43,12 +43,6 @@ template <class T> ZELK_INLINE T divided(T x, T d) {
   else
     return x / d;
 }
-template <class T> ZELK_INLINE T negative(T x) {
-  if constexpr (is_complex<T>)
-    return {-x.re, -x.im};
-  else
-    return -x;
-}
 
 // A strip's own rows. Products start with the diagonal, then take the nearest element first; solves take the elements
 // in the order in which they are solved, and divide last.
@@ -75,7 +69,7 @@ ZELK_INLINE void meet_own_rows(int any_width, const columns<const T> &a, T *x) {
     const int i = at(k);
     if constexpr (use.solves) {
       if (!use.unit) v[i] = divided(v[i], element(i, i));
-      const T by = negative(v[i]);
+      const T by = negated(v[i]);
 #pragma GCC unroll 8
       for (int l = k + 1; l < count; ++l) v[at(l)] = plain_step::add<T, false>(v[at(l)], by, element(at(l), i));
     } else {
@@ -143,7 +137,7 @@ ZELK_INLINE void meet_other_rows(int64_t rows, const columns<const T> &a, T *oth
   if constexpr (use.op == transposition::none) {
     T factors[size];
 #pragma GCC unroll 8
-    for (int i = 0; i < size; ++i) factors[i] = use.solves ? negative<T>(anywhere(strip)[i]) : T(anywhere(strip)[i]);
+    for (int i = 0; i < size; ++i) factors[i] = use.solves ? negated<T>(anywhere(strip)[i]) : T(anywhere(strip)[i]);
     if constexpr (size == strip_width<T>) {
       const auto add = [&](int64_t i, int64_t count) __attribute__((always_inline)) {
         sweep<update::fused, size>(count, a.from(i, 0), factors, contiguous<T>(nullptr), others + i,
