@@ -79,8 +79,16 @@ ZELK_INLINE void meet_own_rows(int any_width, const columns<const T> &a, T *x) {
       v[i] = sum;
     }
   }
+  if constexpr (width > 0 && use.op != transposition::none) { // read next in registers, which wait for single elements
+    using V = reg<real_of<T>>;
+    constexpr int rows = lanes<V> / parts<T>;
+#pragma GCC unroll 2
+    for (int r = 0; r < width; r += rows)
+      store(x + r, from_elements<V, T>([&](int i) __attribute__((always_inline)) { return to_register(v[r + i]); }));
+  } else {
 #pragma GCC unroll 8
-  for (int k = 0; k < count; ++k) anywhere(x)[k] = v[k];
+    for (int k = 0; k < count; ++k) anywhere(x)[k] = v[k];
+  }
 }
 
 // The same for the product of a whole strip: its rows stay in registers, and each column serves all rows that it has.
