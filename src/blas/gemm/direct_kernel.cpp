@@ -112,7 +112,7 @@ template <class R, int cols, bool rounds>
 static void multiply_columns(const direct_product<R> &x, const R *row, int64_t j, R *c) {
   const int64_t fours = x.k / 4 * 4;
   const R *b = x.b + j * x.ldb;
-  row_sums<R, cols> sums = sum_depths<R, cols, rounds>(fours, {row}, b, x.ldb);
+  depth_sums<R, cols> sums = sum_depths<R, cols, rounds>(fours, {row}, b, x.ldb);
   for (int q = 0; q < cols; ++q, b += x.ldb) {
     const auto add = [=](R to, int64_t l) {
       const R factor = load<R>(b + l);
