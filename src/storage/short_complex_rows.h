@@ -13,17 +13,19 @@ namespace zelk::ZELK_WIDTH {
 template <row_sum how, bool conjugates, class T> struct short_complex_rows {
   using V = reg<real_of<T>>;
   static constexpr int width = lanes<V>, rows = row_run<T>::rows;
+  // Beyond so many entries a row on average, the addends of double complex rows leave no room in the first cache.
+  static constexpr int mean = sizeof(T) == 16 ? 24 : row_run<T>::mean;
   static_assert(how.smallest().rounded && how.rest.rounded == sum_rest::all, "complex rows abreast round all products");
 
   row_run<T> run;
   run_addends<addend::number, real_of<T>> differences;
   run_addends<addend::pair, real_of<T>> products;
 
-  ZELK_INLINE void collect(const unaligned<T> *x, int64_t p) {
-    const V low = load<V>(run.values + p), high = load<V>(run.values + p + width / 2);
+  ZELK_INLINE void collect(const T *values, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
+    const V low = load<V>(values), high = load<V>(values + width / 2);
     const V even = low_halves(low, high), odd = high_halves(low, high); // so that the parts come in order
     const V re = real_parts(even, odd), im = imaginary_parts(even, odd);
-    const split<V> at = gather_split<V>([=, this](int i) { return x + run.columns[p + parts_order<V>(i)]; });
+    const split<V> at = gather_split<V>([=](int i) { return x + indices[parts_order<V>(i)]; });
     const V straight = im * at.im, crossed = im * at.re;
     store(differences.first + p, conjugates ? fma(re, at.im, -crossed) : fma(re, at.re, -straight));
     store(products.first + p, conjugates ? re * at.re : crossed);
@@ -32,8 +34,10 @@ template <row_sum how, bool conjugates, class T> struct short_complex_rows {
 
   // Takes the rows from row i on. Returns false if other ways are better.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
-    if (!run.find(a, i, longest_short_row(how)) || run.count < width || run.is_even) return false;
-    run.template for_registers<width>([=, this](int64_t p) { collect(x, p); });
+    if (!run.find(a, i, longest_short_row(how)) || run.is_even) return false;
+    if (run.count < width || run.count > mean * rows) return false;
+    run.template for_registers<width>([ =, this ](const T *values, const auto *indices, int64_t p)
+                                          __attribute__((always_inline)) { collect(values, indices, x, p); });
     return true;
   }
 

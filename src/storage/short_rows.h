@@ -32,9 +32,8 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
 
 // A few rows of which each begins where the one before ends, none of them long.
 template <class T> struct row_run {
-  static constexpr int width = 32 / sizeof(T), rows = 32;
   // In longer rows the entries take so much time that a branch a row doesn't count.
-  static constexpr int longest = 63, mean = 40;
+  static constexpr int rows = 32, longest = 63, mean = 40;
   // For an array with an item an entry. The last row may write as many items as the longest, rounded up to a register:
   // at most 71. Behind them there is a blank group of 8.
   static constexpr int room = rows * mean + 80;
@@ -76,15 +75,18 @@ template <class T> struct row_run {
     return true;
   }
 
-  // collect(p) for the entries p to p + width - 1 of the run, until all have had their turn, the last ones maybe twice.
+  // collect(values, columns, p) for the entries p to p + width - 1 of the run, until all have had their turn, the last
+  // ones maybe twice.
   template <int width, class Collect> ZELK_INLINE void for_registers(const Collect &collect) const {
+    const T *const from = values; // or they would be read again for each turn
+    const auto *const indices = columns;
     const int64_t last = count - width;
     for (int64_t p = 0; p < last; p += width) {
-      __builtin_prefetch(values + p + 320);
-      __builtin_prefetch(columns + p + 320);
-      collect(p);
+      __builtin_prefetch(from + p + 320);
+      __builtin_prefetch(indices + p + 320);
+      collect(from + p, indices + p, p);
     }
-    collect(last);
+    collect(from + last, indices + last, last);
   }
 
   // Gives every entry what of(r) says of its row r. Each row writes as much as the longest may need, and the next one
@@ -98,6 +100,9 @@ template <class T> struct row_run {
     }
   }
 };
+
+// The processor remembers the lengths of so many rows from one product to the next: then it foresees their branches.
+inline constexpr int64_t foreseen_rows = 4096;
 
 // Goes through the rows first to last - 1: at_once(i) takes a run of rows from row i on, if it can, else in_turn(i,
 // end) takes some one by one. Rows that were no run are seldom followed by one, so the next look comes later each time.
@@ -123,7 +128,8 @@ enum class addend { number, pair, product };
 // What the entries of a run of rows add, an item an entry. Rows then sit side by side, each in a lane.
 template <addend what, class T> struct run_addends {
   using V = reg<T>;
-  static constexpr int width = lanes<V>, room = row_run<T>::room, blank = room - 8; // there lies a group that adds nothing
+  static constexpr int width = lanes<V>, room = row_run<T>::room,
+                       blank = room - 8; // there lies a group that adds nothing
   static constexpr T no_second = what == addend::product ? 1 : -0.0;
 
   T first[room], second[what == addend::number ? 1 : room];
@@ -175,7 +181,8 @@ template <addend what, class T> struct run_addends {
     static_assert(group == 4 || step.meet == meeting::halves, "the sums of eights meet in halves in short rows");
     static_assert(how.count() < 3 || how.stages[1].entries == 0,
                   "short rows know no step between the first stage's and the smallest");
-    static_assert(!rest.last_first || group <= 5, "short rows take up to four single entries from the last to the first");
+    static_assert(!rest.last_first || group <= 5,
+                  "short rows take up to four single entries from the last to the first");
     static_assert(rest.goes != rest_place::into_partial_sums, "short rows add single entries to one sum");
 
     using counts = reg<int32_t, width>;
@@ -260,6 +267,8 @@ template <row_sum how, part which, class T> struct short_rows {
   static constexpr int width = lanes<V>, rows = row_run<T>::rows;
   // Where all products are rounded, the factors aren't needed.
   static constexpr bool has_products = how.smallest().rounded && how.rest.rounded == sum_rest::all;
+  // Then single precision gains even where branches are foreseen.
+  static constexpr bool pays_always = has_products && width == 8;
 
   row_run<T> run;
   run_addends<has_products ? addend::number : addend::product, T> addends;
@@ -279,15 +288,14 @@ template <row_sum how, part which, class T> struct short_rows {
     return gather<part::all, V>(x, columns, 0);
   }
 
-  ZELK_INLINE void collect(const unaligned<T> *x, int64_t p) {
-    const auto *indices = run.columns + p;
-    V value = load<V>(run.values + p), factor;
+  ZELK_INLINE void collect(const T *values, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
+    V value = load<V>(values), factor;
     if constexpr (which == part::all) {
       factor = gather<part::all, V>(x, indices, 0);
     } else {
       const index_t *own = diagonals + p;
-      const auto inside = words_where<which, T, width>(
-          indices, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
+      const auto inside =
+          words_where<which, T, width>(indices, [=](auto some, int lane) { return load<decltype(some)>(own + lane); });
       const __m256i outside = ~__m256i(inside);
       if (_mm256_testz_si256(outside, outside)) { // as in a matrix that stores nothing else
         factor = gather<part::all, V>(x, indices, 0);
@@ -305,10 +313,11 @@ template <row_sum how, part which, class T> struct short_rows {
   // empty, or don't follow each other, or they are equally long, so that branches are foreseen.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
     if (!run.find(a, i, longest_short_row(how)) || run.count < width) return false;
-    if (run.is_even && !(has_products && width == 8)) return false;
+    if (run.is_even && !pays_always) return false;
     if constexpr (which != part::all)
       run.for_entries(diagonals, [=](int r) { return index_t(i + r + a.first_column); });
-    run.template for_registers<width>([=, this](int64_t p) { collect(x, p); });
+    run.template for_registers<width>([ =, this ](const T *values, const auto *indices, int64_t p)
+                                          __attribute__((always_inline)) { collect(values, indices, x, p); });
     return true;
   }
 
@@ -323,7 +332,9 @@ template <row_sum how, part which, class T> struct short_rows {
 template <row_sum how, part which, class T, class Put, class InTurn>
 ZELK_INLINE void add_up_rows(int64_t i, int64_t end, const csr_matrix<T> &a, const unaligned<T> *x, const Put &put,
                              const InTurn &in_turn) {
-  short_rows<how, which, T> few;
+  using together = short_rows<how, which, T>;
+  if (!together::pays_always && end - i <= foreseen_rows) return in_turn(i, end);
+  together few;
   auto at_once = [&](int64_t i) {
     if (!few.take(a, i, x)) return false;
     for (int r = 0; r < few.rows; r += few.width) put(i + r, [&](auto... start) { return few.sums(r, start...); });
