@@ -269,6 +269,8 @@ template <row_sum how, part which, class T> struct short_rows {
   static constexpr bool has_products = how.smallest().rounded && how.rest.rounded == sum_rest::all;
   // Then single precision gains even where branches are foreseen.
   static constexpr bool pays_always = has_products && width == 8;
+  // In longer rows on average, four running sums abreast are no faster than one after the other.
+  static constexpr int mean = how.smallest().sums == 1 && width == 4 ? 28 : row_run<T>::mean;
 
   row_run<T> run;
   run_addends<has_products ? addend::number : addend::product, T> addends;
@@ -312,8 +314,8 @@ template <row_sum how, part which, class T> struct short_rows {
   // Takes the rows from row i on. Returns false if it is better to take them one by one: they are long, or almost
   // empty, or don't follow each other, or they are equally long, so that branches are foreseen.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
-    if (!run.find(a, i, longest_short_row(how)) || run.count < width) return false;
-    if (run.is_even && !pays_always) return false;
+    if (!run.find(a, i, longest_short_row(how)) || (run.is_even && !pays_always)) return false;
+    if (run.count < width || run.count > mean * rows) return false;
     if constexpr (which != part::all)
       run.for_entries(diagonals, [=](int r) { return index_t(i + r + a.first_column); });
     run.template for_registers<width>([ =, this ](const T *values, const auto *indices, int64_t p)
