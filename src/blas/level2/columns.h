@@ -216,8 +216,7 @@ template <class A, class T, update how, int count, class X, bool fetches = false
 } // namespace detail
 
 // `rows` rows of `count` columns. Each adds its elements times its factor to y, and sums up its elements times those of
-// x, which it returns, folded to `last` lanes; `start` is where the sums begin. Rows that don't fill these are left
-// out.
+// x, which it returns, folded to `last` lanes; `start` is where the sums begin. Rows that can't fill them stay out.
 template <update how, int count, int last, bool fetches = false, class A, class T, class X, class S> ZELK_INLINE auto
 sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start, const A *coming = nullptr) {
   using R = real_of<T>;

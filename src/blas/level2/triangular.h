@@ -1,7 +1,7 @@
 // Products and solves with a triangle, in place: x := op(A) * x, or x := op(A)^-1 * x.
 //
-// Columns are taken in strips. A strip meets its own rows in a small triangle, element by element, and all other rows
-// in a sweep. What differs between the members is the direction, and which of the two comes first.
+// Columns are taken in strips. A strip meets its own rows in a small triangle, and all other rows in a sweep. What
+// differs between the members is the direction, and which of the two comes first.
 #pragma once
 
 #include "blas/level2/dots_abreast.h"
@@ -25,7 +25,7 @@ template <class T> triangle_use use_of(bool solves, char uplo, char trans, char 
 }
 
 // Calls work(first, count) for pieces of n columns, at most `length` long; the short one comes last.
-template <class Work> ZELK_INLINE void in_pieces(bool forward, int64_t n, int64_t length, const Work &work) {
+template <class Work> void in_pieces(bool forward, int64_t n, int64_t length, const Work &work) {
   for (int64_t done = 0; done < n; done += length) {
     const int64_t count = std::min(n - done, length);
     work(forward ? done : n - done - count, count);
@@ -91,7 +91,7 @@ ZELK_INLINE void meet_own_rows(int any_width, const columns<const T> &a, T *x) {
   }
 }
 
-// The same for the product of a whole strip: its rows stay in registers, and each column serves all rows that it has.
+// The same for the product of a whole strip: its rows stay in registers, and each column serves all that it has.
 template <triangle_use use, class T> ZELK_INLINE void multiply_own_rows(const columns<const T> &a, T *x) {
   using R = real_of<T>;
   using V = reg<R>;
@@ -136,10 +136,10 @@ template <class T, class Work> ZELK_INLINE void in_strip(int64_t count, const Wo
   if constexpr (is_complex<T>)
     in_groups<3, 2, 1>(0, count, work);
   else
-    in_groups<4, 3, 2, 1>(0, count, work);
+    in_groups<7, 6, 5, 4, 3, 2, 1>(0, count, work);
 }
 
-// What its other rows give a strip's `size` columns from column j on, or get from them.
+// What `size` columns of a strip give to its other rows, or get from them. `a` begins with these rows.
 template <triangle_use use, int size, class T>
 ZELK_INLINE void meet_other_rows(int64_t rows, const columns<const T> &a, T *others, T *strip) {
   if constexpr (use.op == transposition::none) {
