@@ -47,54 +47,69 @@ template <class T> struct elimination {
   int64_t x_step, ldx;
 };
 
-template <class T, bool rounded, leaving way, class V, int high, int wide>
-static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc) {
+// `high` registers of `wide` columns. The last one of each column may hold fewer rows: `part` numbers.
+template <class T, bool rounded, leaving way, class V, int high, int wide, bool partial = false>
+static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc, int64_t part = 0) {
   constexpr int64_t count = lanes<V> / parts<T>;
+  const auto take = [=](const T *column, int i) __attribute__((always_inline)) {
+    return partial && i == high - 1 ? load_part<V>(column + i * count, part) : load<V>(column + i * count);
+  };
   V sum[wide][high];
 #pragma GCC unroll 4
   for (int j = 0; j < wide; ++j) {
-#pragma GCC unroll 4
-    for (int i = 0; i < high; ++i) sum[j][i] = load<V>(c + j * ldc + i * count);
+#pragma GCC unroll 8
+    for (int i = 0; i < high; ++i) sum[j][i] = take(c + j * ldc, i);
   }
   for (int64_t s = 0; s < e.steps; ++s, l += e.l_step, x += e.x_step) {
     V column[high];
-#pragma GCC unroll 4
-    for (int i = 0; i < high; ++i) column[i] = load<V>(l + i * count);
+#pragma GCC unroll 8
+    for (int i = 0; i < high; ++i) column[i] = take(l, i);
 #pragma GCC unroll 4
     for (int j = 0; j < wide; ++j) {
       const T factor = load<T>(x + j * e.ldx);
-#pragma GCC unroll 4
+#pragma GCC unroll 8
       for (int i = 0; i < high; ++i) sum[j][i] = minus_product<T, rounded, way>(sum[j][i], column[i], factor);
     }
   }
 #pragma GCC unroll 4
   for (int j = 0; j < wide; ++j) {
-#pragma GCC unroll 4
-    for (int i = 0; i < high; ++i) store(c + j * ldc + i * count, sum[j][i]);
+#pragma GCC unroll 8
+    for (int i = 0; i < high; ++i) {
+      if (partial && i == high - 1)
+        store_part(c + j * ldc + i * count, sum[j][i], part);
+      else
+        store(c + j * ldc + i * count, sum[j][i]);
+    }
   }
 }
 
-template <class T, bool rounded, leaving way, int wide>
-static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *x, T *c, int64_t ldc) {
+// As many registers as the rows fill, up to `high` at a time, then the last rows.
+template <class T, bool rounded, leaving way, int wide, int high>
+static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc) {
   using V = reg<real_of<T>>;
   constexpr int64_t count = lanes<V> / parts<T>;
-  constexpr int high = wide == 1 ? 4 : is_complex<T> ? 2 : 3; // sums that don't wait for each other
-  int64_t i = 0;
-  for (; i + high * count <= rows; i += high * count)
-    eliminate_tile<T, rounded, way, V, high, wide>(e, e.l + i, x, c + i, ldc);
-  for (; i + count <= rows; i += count) eliminate_tile<T, rounded, way, V, 1, wide>(e, e.l + i, x, c + i, ldc);
-  for (; i < rows; ++i) eliminate_tile<T, rounded, way, element_register<T>, 1, wide>(e, e.l + i, x, c + i, ldc);
+  for (; rows >= high * count; rows -= high * count, l += high * count, c += high * count)
+    eliminate_tile<T, rounded, way, V, high, wide>(e, l, x, c, ldc);
+  if (rows <= 0) return;
+  if constexpr (high > 1) {
+    if (rows > (high - 1) * count)
+      eliminate_tile<T, rounded, way, V, high, wide, true>(e, l, x, c, ldc, (rows - (high - 1) * count) * parts<T>);
+    else
+      eliminate_columns<T, rounded, way, wide, high - 1>(rows, e, l, x, c, ldc);
+  } else if constexpr (count > 1) {
+    eliminate_tile<T, rounded, way, V, 1, wide, true>(e, l, x, c, ldc, rows * parts<T>);
+  }
 }
 
 // C := C - L·X for rows x cols elements of C.
 template <class T, bool rounded = false, leaving way = leaving::subtracted>
 static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c, int64_t ldc) {
-  constexpr int wide = is_complex<T> ? 2 : 4;
+  constexpr int wide = is_complex<T> ? 2 : 4, high = is_complex<T> ? 2 : 3;
   if (rows <= 0 || e.steps <= 0) return;
   int64_t j = 0;
   for (; j + wide <= cols; j += wide)
-    eliminate_columns<T, rounded, way, wide>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
-  for (; j < cols; ++j) eliminate_columns<T, rounded, way, 1>(rows, e, e.x + j * e.ldx, c + j * ldc, ldc);
+    eliminate_columns<T, rounded, way, wide, high>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
+  for (; j < cols; ++j) eliminate_columns<T, rounded, way, 1, 4>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
 }
 
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.
