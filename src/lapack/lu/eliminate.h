@@ -21,21 +21,34 @@ template <class T> inline real_of<T> measure(T x) {
 // with a negated factor is added, or its real part goes the second way and its imaginary part the first.
 enum class leaving { subtracted, negated, by_parts };
 
-// c - l·u for registers of elements and one element u, every product `rounded` or not. Then real types fuse, and
-// complex ones fuse the products with u's real part onto the others before they are subtracted.
-template <class T, bool rounded, leaving way, class V> ZELK_INLINE V minus_product(V c, V l, T u) {
-  if constexpr (!is_complex<T>)
-    return rounded ? c - l * broadcast<V>(u) : fma(-l, broadcast<V>(u), c);
-  else if constexpr (sizeof(V) == 8)
-    return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
-  else if constexpr (!rounded)
-    return c - crossed<T>(broadcast_pair<V>(u.re, u.im), l);
-  else if constexpr (way == leaving::subtracted)
-    return c - rounded_product<T>(l, u);
-  else if constexpr (way == leaving::negated)
-    return c + (swap_pairs(l) * broadcast_pair<V>(u.im, -u.im) - l * broadcast<V>(u.re));
+// An element from memory throughout a register, by one instruction.
+template <class V, class T> ZELK_INLINE V load_everywhere(const T *p) {
+  if constexpr (sizeof(T) == 16 && sizeof(V) == 32)
+    return V(_mm256_broadcast_pd(reinterpret_cast<const __m128d *>(p)));
   else
-    return fma(swap_pairs(l) * broadcast<V>(u.im) + l * broadcast_pair<V>(-u.re, u.re), broadcast_pair<V>(1, -1), c);
+    return from_elements<V, T>([=](int) { return load<element_register<T>>(p); });
+}
+
+// c - l·u for registers of elements and one element u in memory, every product `rounded` or not. Then real types fuse,
+// and complex ones fuse the products with u's real part onto the others before they are subtracted.
+template <class T, bool rounded, leaving way = leaving::subtracted, class V>
+ZELK_INLINE V minus_product(V c, V l, const T *u) {
+  if constexpr (!is_complex<T>) {
+    const V factor = broadcast<V>(load<T>(u));
+    return rounded ? c - l * factor : fma(-l, factor, c);
+  } else if constexpr (sizeof(V) == 8) {
+    return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
+  } else if constexpr (!rounded) {
+    return c - crossed<T>(load_everywhere<V>(u), l);
+  } else {
+    const T factor = load<T>(u);
+    if constexpr (way == leaving::subtracted) return c - rounded_product<T>(l, factor);
+    const V re = broadcast<V>(factor.re), im = broadcast<V>(factor.im), turned = swap_pairs(l);
+    if constexpr (way == leaving::negated)
+      return c + (turned * negate_imaginary(im) - l * re);
+    else
+      return fma(turned * im + negate_real(l * re), broadcast_pair<V>(1, -1), c);
+  }
 }
 
 // The steps to be applied: step s takes column l + s·l_step and, for column j of C, the element x[s·x_step + j·ldx].
@@ -66,7 +79,7 @@ static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c
     for (int i = 0; i < high; ++i) column[i] = take(l, i);
 #pragma GCC unroll 4
     for (int j = 0; j < wide; ++j) {
-      const T factor = load<T>(x + j * e.ldx);
+      const T *factor = x + j * e.ldx;
 #pragma GCC unroll 8
       for (int i = 0; i < high; ++i) sum[j][i] = minus_product<T, rounded, way>(sum[j][i], column[i], factor);
     }
@@ -104,7 +117,7 @@ static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *l,
 // C := C - L·X for rows x cols elements of C.
 template <class T, bool rounded = false, leaving way = leaving::subtracted>
 static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c, int64_t ldc) {
-  constexpr int wide = is_complex<T> ? 2 : 4, high = is_complex<T> ? 2 : 3;
+  constexpr int wide = is_complex<T> ? 2 : 4, high = 3;
   if (rows <= 0 || e.steps <= 0) return;
   int64_t j = 0;
   for (; j + wide <= cols; j += wide)
