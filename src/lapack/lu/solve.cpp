@@ -9,6 +9,7 @@
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
+#include "simd/split.h"
 #include "zelk_avx2/lapack_lu.h"
 
 namespace zelk {
@@ -78,9 +79,12 @@ template <class T> struct scaled_divisor {
     im = d.im * inverse;
   }
 
-  T apply(T t, quotient_rounding how) const {
+  // Elements with their parts apart, too.
+  template <class E> E apply(E t, quotient_rounding how) const {
+    const auto all = [](R part) { return broadcast<real_of<E>>(part); };
+    const auto re = all(this->re), im = all(this->im), inverse = all(this->inverse), range = all(this->range);
     t = {t.re * inverse, t.im * inverse};
-    T x;
+    E x;
     if (how == quotient_rounding::rounded)
       x = {t.re * re + t.im * im, t.im * re - t.re * im};
     else if (how == quotient_rounding::first_fused)
@@ -215,9 +219,11 @@ template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) 
 // Subtracts conj(e)·v.
 struct minus_conjugated_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V e, V v) {
-    if constexpr (sizeof(V) == 8)
+    if constexpr (element_type<V>) {
+      return {sum.re + fma(-e.im, v.im, -(e.re * v.re)), (e.im * v.re + sum.im) - e.re * v.im};
+    } else if constexpr (sizeof(V) == 8) {
       return narrow(add<T, rounded>(widen(sum), widen(e), widen(v)));
-    else {
+    } else {
       const V p = real_parts(e) * v, q = imaginary_parts(e) * swap_pairs(v);
       return combine_parts(sum + fma(-imaginary_parts(e), swap_pairs(v), -p), (q + sum) - p);
     }
@@ -279,7 +285,89 @@ template <form f, class T> T subtract_complex(int64_t n, bool upper, int64_t m, 
   return subtract_row<by_8, Step>(m, e, v, value);
 }
 
-template <form f, class T> void solve_transposed(const factors<T> &lu, const right_sides<T> &x) {
+// Several right sides in the lanes of x, with the sums that each of them has alone.
+template <class T> using sides = std::conditional_t<is_complex<T>, split<reg<real_of<T>>>, reg<real_of<T>>>;
+
+// start - the sum of m products. The partial sums, a register each, go through the row four at a time.
+template <row_sum order, class Step, class T>
+sides<T> subtract_side_by_side(int64_t m, const T *e, const sides<T> *x, sides<T> start) {
+  using S = sides<T>;
+  constexpr sum_stage stage = order.stages[0];
+  constexpr int apart = stage.entries / 4;
+  constexpr row_sum four{{{4, 4, stage.rounded, stage.meet}}, {.goes = rest_place::nowhere}};
+  const auto add = [=]<bool rounded>(S &sum, int64_t i) {
+    const T factor = load<T>(e + i);
+    if constexpr (is_complex<T>)
+      sum = Step::template add<T, rounded>(
+          sum, S{broadcast<decltype(S::re)>(factor.re), broadcast<decltype(S::im)>(factor.im)}, x[i]);
+    else
+      sum = Step::template add<T, rounded>(sum, broadcast<S>(factor), x[i]);
+  };
+  S met[apart];
+  const int64_t whole = m / stage.entries;
+  for (int k = 0; k < apart; ++k)
+    met[k] = sum_row<four>(0, 4 * whole, one_at_a_time<S>([=](S &sum, int64_t i, bool) {
+                             add.template operator()<stage.rounded>(sum, i * apart + k);
+                           }));
+  int64_t i = whole * stage.entries;
+  if constexpr (is_complex<T>) {
+    for (int k = 1; k < apart; ++k) met[0] = met[0] + met[k];
+    if (whole > 0) start = start + met[0];
+    for (; i < m; ++i) add.template operator()<false>(start, i);
+  } else {
+    S sum[4];
+    for (int k = 0; k < 4; ++k) sum[k] = apart == 8 ? met[k] + met[k + apart / 2] : met[k];
+    for (; i + 4 <= m; i += 4) {
+#pragma GCC unroll 4
+      for (int k = 0; k < 4; ++k) add.template operator()<true>(sum[k], i + k);
+    }
+    if (i > 0) start = start + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
+    for (; i < m; ++i) add.template operator()<true>(start, i);
+  }
+  return start;
+}
+
+constexpr int64_t longest_side = 512; // on the stack
+
+template <form f, class T> void solve_side_by_side(const factors<T> &lu, const right_sides<T> &b) {
+  using R = real_of<T>;
+  using S = sides<T>;
+  using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>;
+  constexpr int count = lanes<reg<R>>;
+  constexpr row_sum order = is_complex<T> ? by_lanes<R> : by_quarters<R>;
+  S x[longest_side];
+  const auto each = [&](const auto &work) { // where there are fewer sides, the last one is taken several times
+    for (int64_t j = 0; j < count; ++j) {
+      R *lane = reinterpret_cast<R *>(x) + j;
+      const R *from = reinterpret_cast<R *>(b.b + std::min(j, b.count - 1) * b.ldb);
+      for (int64_t i = 0; i < lu.n * parts<T>; ++i) work(lane + i * count, const_cast<R *>(from) + i);
+    }
+  };
+  each([](R *lane, R *number) { store(lane, load<R>(number)); });
+  for (int64_t i = 0; i < lu.n; ++i) {
+    x[i] = subtract_side_by_side<order, Step>(i, lu.column(i), x, x[i]);
+    T d = lu.at(i, i);
+    if constexpr (is_complex<T>) {
+      if (f == form::conjugated) d = conjugate(d);
+      const scaled_divisor<T> by(d);
+      x[i] = by.apply(x[i], rounding_of<T>(f, lu.n, 0, 1, by.is_real_or_imaginary));
+    } else {
+      x[i] = x[i] / broadcast<S>(d);
+    }
+  }
+  for (int64_t i = lu.n - 2; i >= 0; --i)
+    x[i] = subtract_side_by_side<order, Step>(lu.n - i - 1, lu.column(i) + i + 1, x + i + 1, x[i]);
+  each([](R *lane, R *number) { store(number, load<R>(lane)); });
+}
+
+template <form f, class T> void solve_transposed(const factors<T> &lu, right_sides<T> x) {
+  constexpr int wide = lanes<reg<real_of<T>>>;
+  while (lu.n >= 8 && lu.n <= longest_side && 2 * x.count > wide) {
+    const int64_t count = std::min<int64_t>(x.count, wide);
+    solve_side_by_side<f>(lu, {count, x.b, x.ldb});
+    x = {x.count - count, x.b + count * x.ldb, x.ldb};
+  }
+  if (x.count == 0) return;
   const auto subtract = [&](bool upper, int64_t m, const T *e, const T *v, T *to) {
     if constexpr (is_complex<T>)
       store(to, subtract_complex<f>(lu.n, upper, m, e, v, load<T>(to)));
