@@ -1,113 +1,15 @@
 // Solves op(A)·X = B with the factors of A. Small orders, the general path, the three forms and the element types each
 // fix how products are rounded and how quotients are formed.
 #include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "core/zelk_core.h"
-#include "lapack/lu/eliminate.h"
-#include "rounding/orders.h"
-#include "rounding/quotients.h"
+#include "lapack/lu/side_by_side.h"
 #include "rounding/terms.h"
-#include "simd/split.h"
 #include "zelk_avx2/lapack_lu.h"
 
-namespace zelk {
+namespace zelk::lu {
 
 namespace {
-
-enum class form { plain, transposed, conjugated };
-
-template <class T> struct factors {
-  int64_t n;
-  const T *a;
-  int64_t lda;
-  T at(int64_t i, int64_t j) const { return load<T>(a + i + j * lda); }
-  const T *column(int64_t j) const { return a + j * lda; }
-};
-template <class T> struct right_sides {
-  int64_t count;
-  T *b;
-  int64_t ldb;
-};
-
-// ---- quotients ----
-
-// Real ones: small orders multiply by reciprocals, but for those that would be infinite.
-template <class T> struct divisor {
-  T value = 1;
-  bool divides = true;
-  divisor() = default;
-  divisor(T d, bool divides) : value(d), divides(divides || std::isinf(1 / d)) {
-    if (!this->divides) value = 1 / d;
-  }
-  T apply(T x) const { return divides ? x / value : x * value; }
-};
-
-// How the two products of each part of t·conj(d) meet: the first fused onto the second, the other way round in the
-// imaginary part, or both rounded.
-enum class quotient_rounding { first_fused, crossed, rounded };
-
-// Complex ones: t and d are divided by |d| first.
-template <class T> struct scaled_divisor {
-  using R = real_of<T>;
-  R re, im, inverse, range;
-  bool is_real_or_imaginary;
-
-  explicit scaled_divisor(T d) : range(1) {
-    const auto modulus = [&] {
-      R most = std::max(std::fabs(d.re), std::fabs(d.im));
-      const R least = std::min(std::fabs(d.re), std::fabs(d.im));
-      if (std::isnan(d.re) || std::isnan(d.im)) return std::numeric_limits<R>::quiet_NaN();
-      is_real_or_imaginary = least == 0;
-      if (least != 0) {
-        const R ratio = least / most;
-        most *= std::sqrt(fma<R>(ratio, ratio, 1));
-      }
-      return most;
-    };
-    is_real_or_imaginary = false;
-    inverse = 1 / modulus();
-    // Where the reciprocal leaves the range, both numbers are moved into its middle.
-    const bool finite = std::isfinite(d.re) && std::isfinite(d.im) && !is_zero(d);
-    if (finite && !std::isnormal(inverse)) {
-      range = std::fabs(d.re) < 1 && std::fabs(d.im) < 1 ? R(0x1p60) : R(0x1p-4);
-      d = {d.re * range, d.im * range};
-      inverse = 1 / modulus();
-    }
-    re = d.re * inverse;
-    im = d.im * inverse;
-  }
-
-  // Elements with their parts apart, too.
-  template <class E> E apply(E t, quotient_rounding how) const {
-    const auto all = [](R part) { return broadcast<real_of<E>>(part); };
-    const auto re = all(this->re), im = all(this->im), inverse = all(this->inverse), range = all(this->range);
-    t = {t.re * inverse, t.im * inverse};
-    E x;
-    if (how == quotient_rounding::rounded)
-      x = {t.re * re + t.im * im, t.im * re - t.re * im};
-    else if (how == quotient_rounding::first_fused)
-      x = {fma(t.re, re, t.im * im), fma(t.im, re, -(t.re * im))};
-    else
-      x = {fma(t.re, re, t.im * im), fma(-t.re, im, t.im * re)};
-    return {x.re * range, x.im * range};
-  }
-};
-
-// Which rounding column j of so many takes.
-template <class T>
-quotient_rounding rounding_of(form f, int64_t n, int64_t j, int64_t columns, bool is_real_or_imaginary) {
-  using enum quotient_rounding;
-  if constexpr (std::is_same_v<T, zelk_complex_double>) {
-    return f == form::plain && n > 2 ? rounded : first_fused;
-  } else {
-    if (n > 1) return f == form::plain ? first_fused : crossed;
-    const bool behind_fours = j >= columns / 4 * 4;
-    if (f == form::plain) return is_real_or_imaginary && columns <= 64 && behind_fours ? crossed : first_fused;
-    return (f == form::transposed && columns > 64) || behind_fours || j % 4 == 0 ? first_fused : crossed;
-  }
-}
 
 // x(i, j) := x(i, j) / u(i, i) for every column j.
 template <class T> void divide_row(const factors<T> &lu, int64_t i, const right_sides<T> &x, form f) {
@@ -216,20 +118,6 @@ template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) 
 
 // ---- Aᵀ·X = B and Aᴴ·X = B ----
 
-// Subtracts conj(e)·v.
-struct minus_conjugated_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V e, V v) {
-    if constexpr (element_type<V>) {
-      return {sum.re + fma(-e.im, v.im, -(e.re * v.re)), (e.im * v.re + sum.im) - e.re * v.im};
-    } else if constexpr (sizeof(V) == 8) {
-      return narrow(add<T, rounded>(widen(sum), widen(e), widen(v)));
-    } else {
-      const V p = real_parts(e) * v, q = imaginary_parts(e) * swap_pairs(v);
-      return combine_parts(sum + fma(-imaginary_parts(e), swap_pairs(v), -p), (q + sum) - p);
-    }
-  }
-};
-
 template <row_sum order, class Step, class T> T subtract_row(int64_t m, const T *e, const T *v, T start) {
   return to_element<T>(sum_row<order>(0, m, products_of<Step>(in_a_row<T>{e}, in_a_row<T>{v}), to_register(start)));
 }
@@ -285,88 +173,8 @@ template <form f, class T> T subtract_complex(int64_t n, bool upper, int64_t m, 
   return subtract_row<by_8, Step>(m, e, v, value);
 }
 
-// Several right sides in the lanes of x, with the sums that each of them has alone.
-template <class T> using sides = std::conditional_t<is_complex<T>, split<reg<real_of<T>>>, reg<real_of<T>>>;
-
-// start - the sum of m products. The partial sums, a register each, go through the row four at a time.
-template <row_sum order, class Step, class T>
-sides<T> subtract_side_by_side(int64_t m, const T *e, const sides<T> *x, sides<T> start) {
-  using S = sides<T>;
-  constexpr sum_stage stage = order.stages[0];
-  constexpr int apart = stage.entries / 4;
-  constexpr row_sum four{{{4, 4, stage.rounded, stage.meet}}, {.goes = rest_place::nowhere}};
-  const auto add = [=]<bool rounded>(S &sum, int64_t i) {
-    const T factor = load<T>(e + i);
-    if constexpr (is_complex<T>)
-      sum = Step::template add<T, rounded>(
-          sum, S{broadcast<decltype(S::re)>(factor.re), broadcast<decltype(S::im)>(factor.im)}, x[i]);
-    else
-      sum = Step::template add<T, rounded>(sum, broadcast<S>(factor), x[i]);
-  };
-  S met[apart];
-  const int64_t whole = m / stage.entries;
-  for (int k = 0; k < apart; ++k)
-    met[k] = sum_row<four>(0, 4 * whole, one_at_a_time<S>([=](S &sum, int64_t i, bool) {
-                             add.template operator()<stage.rounded>(sum, i * apart + k);
-                           }));
-  int64_t i = whole * stage.entries;
-  if constexpr (is_complex<T>) {
-    for (int k = 1; k < apart; ++k) met[0] = met[0] + met[k];
-    if (whole > 0) start = start + met[0];
-    for (; i < m; ++i) add.template operator()<false>(start, i);
-  } else {
-    S sum[4];
-    for (int k = 0; k < 4; ++k) sum[k] = apart == 8 ? met[k] + met[k + apart / 2] : met[k];
-    for (; i + 4 <= m; i += 4) {
-#pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) add.template operator()<true>(sum[k], i + k);
-    }
-    if (i > 0) start = start + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
-    for (; i < m; ++i) add.template operator()<true>(start, i);
-  }
-  return start;
-}
-
-constexpr int64_t longest_side = 512; // on the stack
-
-template <form f, class T> void solve_side_by_side(const factors<T> &lu, const right_sides<T> &b) {
-  using R = real_of<T>;
-  using S = sides<T>;
-  using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>;
-  constexpr int count = lanes<reg<R>>;
-  constexpr row_sum order = is_complex<T> ? by_lanes<R> : by_quarters<R>;
-  S x[longest_side];
-  const auto each = [&](const auto &work) { // where there are fewer sides, the last one is taken several times
-    for (int64_t j = 0; j < count; ++j) {
-      R *lane = reinterpret_cast<R *>(x) + j;
-      const R *from = reinterpret_cast<R *>(b.b + std::min(j, b.count - 1) * b.ldb);
-      for (int64_t i = 0; i < lu.n * parts<T>; ++i) work(lane + i * count, const_cast<R *>(from) + i);
-    }
-  };
-  each([](R *lane, R *number) { store(lane, load<R>(number)); });
-  for (int64_t i = 0; i < lu.n; ++i) {
-    x[i] = subtract_side_by_side<order, Step>(i, lu.column(i), x, x[i]);
-    T d = lu.at(i, i);
-    if constexpr (is_complex<T>) {
-      if (f == form::conjugated) d = conjugate(d);
-      const scaled_divisor<T> by(d);
-      x[i] = by.apply(x[i], rounding_of<T>(f, lu.n, 0, 1, by.is_real_or_imaginary));
-    } else {
-      x[i] = x[i] / broadcast<S>(d);
-    }
-  }
-  for (int64_t i = lu.n - 2; i >= 0; --i)
-    x[i] = subtract_side_by_side<order, Step>(lu.n - i - 1, lu.column(i) + i + 1, x + i + 1, x[i]);
-  each([](R *lane, R *number) { store(number, load<R>(lane)); });
-}
-
-template <form f, class T> void solve_transposed(const factors<T> &lu, right_sides<T> x) {
-  constexpr int wide = lanes<reg<real_of<T>>>;
-  while (lu.n >= 8 && lu.n <= longest_side && 2 * x.count > wide) {
-    const int64_t count = std::min<int64_t>(x.count, wide);
-    solve_side_by_side<f>(lu, {count, x.b, x.ldb});
-    x = {x.count - count, x.b + count * x.ldb, x.ldb};
-  }
+template <form f, class T> void solve_transposed(const factors<T> &lu, const right_sides<T> &all) {
+  const right_sides<T> x = solve_side_by_side<f>(lu, all);
   if (x.count == 0) return;
   const auto subtract = [&](bool upper, int64_t m, const T *e, const T *v, T *to) {
     if constexpr (is_complex<T>)
@@ -406,8 +214,9 @@ template <class T> void solve(const char *name, char letter, int64_t n, int64_t 
   const right_sides<T> x = {nrhs, b, ldb};
   if (letter == 'N') {
     exchange_rows(0, n - 1, nrhs, ipiv, b, ldb);
-    forward(lu, x);
-    backward(lu, x);
+    const right_sides<T> left = solve_side_by_side<form::plain>(lu, x);
+    forward(lu, left);
+    backward(lu, left);
   } else {
     if (is_complex<T> && letter == 'C')
       solve_transposed<form::conjugated>(lu, x);
@@ -419,11 +228,11 @@ template <class T> void solve(const char *name, char letter, int64_t n, int64_t 
 
 } // namespace
 
-} // namespace zelk
+} // namespace zelk::lu
 
 #define DEFINE(T, name, reported)                                                                                      \
   void zelk_lapack_ps_avx2_##name ZELK_GETRS_ARGS(T) {                                                                 \
-    zelk::solve(reported, *trans, *n, *nrhs, a, *lda, ipiv, b, *ldb, info);                                            \
+    zelk::lu::solve(reported, *trans, *n, *nrhs, a, *lda, ipiv, b, *ldb, info);                                        \
   }
 DEFINE(float, sgetrs_small, "SGETRS")
 DEFINE(double, dgetrs_small, "DGETRS")

@@ -1,0 +1,200 @@
+// Systems for several right sides at once: these lie in the lanes, and each gets the result that it has alone.
+#pragma once
+
+#include "lapack/lu/divisors.h"
+#include "lapack/lu/eliminate.h"
+#include "rounding/orders.h"
+#include "rounding/terms.h"
+#include "simd/split.h"
+#include "simd/transpose.h"
+
+namespace zelk::lu {
+
+// A row of right sides, complex ones with their parts apart.
+template <class T> using row = std::conditional_t<is_complex<T>, split<reg<real_of<T>>>, reg<real_of<T>>>;
+
+template <class T> ZELK_INLINE row<T> throughout(T x) {
+  using V = reg<real_of<T>>;
+  if constexpr (is_complex<T>)
+    return {broadcast<V>(x.re), broadcast<V>(x.im)};
+  else
+    return broadcast<V>(x);
+}
+
+// What is left of the right sides, and the pivots of U.
+template <class T> struct system {
+  static constexpr int64_t longest = 512; // on the stack
+  std::conditional_t<is_complex<T>, scaled_divisor<T>, divisor<T>> pivots[longest];
+  row<T> x[longest];
+};
+
+template <form f, class T> ZELK_INLINE row<T> divided(const factors<T> &lu, const system<T> &of, int64_t i, row<T> x) {
+  if constexpr (is_complex<T>)
+    return of.pivots[i].apply(x, rounding_of<T>(f, lu.n, 0, 1, false));
+  else
+    return of.pivots[i].apply(x);
+}
+
+// ---- A·X = B ----
+
+// c - l·x
+template <bool rounded, class T> ZELK_INLINE row<T> minus_product(row<T> c, T l, row<T> x) {
+  if constexpr (is_complex<T>) {
+    const row<T> factor = throughout(l), product = rounded ? rounded_product(factor, x) : crossed(x, factor);
+    return {c.re - product.re, c.im - product.im};
+  } else {
+    return fma(-x, throughout(l), c);
+  }
+}
+
+// `high` rows of L·Y = B or, the last ones first, of U·X = Y. They take their products in the order of the columns.
+template <int high, bool up, bool rounded, class T> void solve_rows(const factors<T> &lu, system<T> &of, int64_t from) {
+  row<T> own[high];
+#pragma GCC unroll 8
+  for (int r = 0; r < high; ++r) own[r] = of.x[from + r];
+  for (int64_t k = up ? lu.n - 1 : 0, end = up ? from + high - 1 : from; k != end; k += up ? -1 : 1) {
+    const row<T> other = of.x[k];
+    const T *column = lu.column(k) + from;
+#pragma GCC unroll 8
+    for (int r = 0; r < high; ++r) own[r] = minus_product<rounded>(own[r], load<T>(column + r), other);
+  }
+#pragma GCC unroll 8
+  for (int s = 0; s < high; ++s) {
+    const int r = up ? high - 1 - s : s;
+    if constexpr (up) own[r] = divided<form::plain>(lu, of, from + r, own[r]);
+    of.x[from + r] = own[r];
+#pragma GCC unroll 8
+    for (int t = s + 1; t < high; ++t) {
+      const int q = up ? high - 1 - t : t;
+      own[q] = minus_product<is_complex<T>>(own[q], lu.at(from + q, from + r), own[r]);
+    }
+  }
+}
+
+// Complex rows go up in groups of four from the top: within a group every product is rounded.
+template <class T> void solve_plain(const factors<T> &lu, system<T> &of) {
+  constexpr int high = is_complex<T> ? 4 : 8;
+  constexpr bool rounded = is_complex<T>;
+  const int64_t n = lu.n, rest = n % high;
+  int64_t i = 0;
+  for (; i < rest; ++i) solve_rows<1, false, rounded>(lu, of, i);
+  for (; i < n; i += high) solve_rows<high, false, rounded>(lu, of, i);
+  for (i = n; i > n - rest; --i) solve_rows<1, true, rounded>(lu, of, i - 1);
+  for (; i > 0; i -= high) solve_rows<high, true, false>(lu, of, i - high);
+}
+
+// ---- Aᵀ·X = B and Aᴴ·X = B ----
+
+// Subtracts conj(e)·v.
+struct minus_conjugated_step {
+  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V e, V v) {
+    if constexpr (element_type<V>) {
+      return {sum.re + fma(-e.im, v.im, -(e.re * v.re)), (e.im * v.re + sum.im) - e.re * v.im};
+    } else if constexpr (sizeof(V) == 8) {
+      return narrow(add<T, rounded>(widen(sum), widen(e), widen(v)));
+    } else {
+      const V p = real_parts(e) * v, q = imaginary_parts(e) * swap_pairs(v);
+      return combine_parts(sum + fma(-imaginary_parts(e), swap_pairs(v), -p), (q + sum) - p);
+    }
+  }
+};
+
+// start - the sum of m products. The partial sums, a register each, go through the row four at a time.
+template <row_sum order, class Step, class T>
+row<T> subtract_products(int64_t m, const T *e, const row<T> *x, row<T> start) {
+  using S = row<T>;
+  constexpr sum_stage stage = order.stages[0];
+  constexpr int apart = stage.entries / 4;
+  constexpr row_sum four{{{4, 4, stage.rounded, stage.meet}}, {.goes = rest_place::nowhere}};
+  const auto add = [=]<bool rounded>(S &sum, int64_t i) {
+    sum = Step::template add<T, rounded>(sum, throughout(load<T>(e + i)), x[i]);
+  };
+  const int64_t steps = m / stage.entries;
+  S met[apart];
+  for (int k = 0; k < apart; ++k)
+    met[k] = sum_row<four>(0, 4 * steps, one_at_a_time<S>([=](S &sum, int64_t i, bool) {
+                             add.template operator()<stage.rounded>(sum, i * apart + k);
+                           }));
+  int64_t i = steps * stage.entries;
+  if constexpr (is_complex<T>) {
+    for (int k = 1; k < apart; ++k) met[0] = met[0] + met[k];
+    if (i > 0) start = start + met[0];
+    for (; i < m; ++i) add.template operator()<false>(start, i);
+  } else { // then by fours
+    S sum[4];
+    for (int k = 0; k < 4; ++k) sum[k] = apart == 8 ? met[k] + met[k + apart / 2] : met[k];
+    for (; i + 4 <= m; i += 4) {
+#pragma GCC unroll 4
+      for (int k = 0; k < 4; ++k) add.template operator()<true>(sum[k], i + k);
+    }
+    if (i > 0) start = start + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
+    for (; i < m; ++i) add.template operator()<true>(start, i);
+  }
+  return start;
+}
+
+template <form f, class T> void solve_transposed(const factors<T> &lu, system<T> &of) {
+  using R = real_of<T>;
+  using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>;
+  constexpr row_sum order = is_complex<T> ? by_lanes<R> : by_quarters<R>;
+  row<T> *x = of.x;
+  for (int64_t i = 0; i < lu.n; ++i)
+    x[i] = divided<f>(lu, of, i, subtract_products<order, Step>(i, lu.column(i), x, x[i]));
+  for (int64_t i = lu.n - 2; i >= 0; --i)
+    x[i] = subtract_products<order, Step>(lu.n - i - 1, lu.column(i) + i + 1, x + i + 1, x[i]);
+}
+
+// ---- all forms ----
+
+// Between columns and lanes. Where there are fewer columns than lanes, the last one is taken several times.
+template <bool back, class T> void move_sides(int64_t n, const right_sides<T> &b, row<T> *x) {
+  using V = reg<real_of<T>>;
+  constexpr int64_t count = lanes<V>;
+  V *to = reinterpret_cast<V *>(x);
+  for (int64_t i = 0, end = n * parts<T>; i < end; i += count) {
+    const int64_t some = std::min(count, end - i);
+    const auto side = [&](int64_t j) {
+      return reinterpret_cast<real_of<T> *>(b.b + std::min(j, b.count - 1) * b.ldb) + i;
+    };
+    V tile[count];
+    for (int j = 0; j < count; ++j)
+      tile[j] = back ? to[i + j] : some == count ? load<V>(side(j)) : load_part<V>(side(j), some);
+    transpose(tile);
+    for (int j = 0; j < count; ++j) {
+      if (!back)
+        to[i + j] = tile[j];
+      else if (some == count)
+        store(side(j), tile[j]);
+      else
+        store_part(side(j), tile[j], some);
+    }
+  }
+}
+
+// Solves for as many right sides as it pays for, and returns the others.
+template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
+  constexpr int64_t count = lanes<reg<real_of<T>>>;
+  if (lu.n < 8 || lu.n > system<T>::longest || 2 * b.count <= count) return b;
+  system<T> of;
+  for (int64_t i = 0; i < lu.n; ++i) {
+    const T d = lu.at(i, i);
+    if constexpr (is_complex<T>)
+      of.pivots[i] = scaled_divisor<T>(f == form::conjugated ? conjugate(d) : d);
+    else
+      of.pivots[i] = divisor<T>(d, f != form::plain || i < lu.n - 1);
+  }
+  while (2 * b.count > count) {
+    const int64_t some = std::min(b.count, count);
+    const right_sides<T> now = {some, b.b, b.ldb};
+    move_sides<false>(lu.n, now, of.x);
+    if constexpr (f == form::plain)
+      solve_plain(lu, of);
+    else
+      solve_transposed<f>(lu, of);
+    move_sides<true>(lu.n, now, of.x);
+    b = {b.count - some, b.b + some * b.ldb, b.ldb};
+  }
+  return b;
+}
+
+} // namespace zelk::lu
