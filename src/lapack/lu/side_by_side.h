@@ -21,11 +21,13 @@ template <class T> ZELK_INLINE row<T> throughout(T x) {
     return broadcast<V>(x);
 }
 
-// What is left of the right sides, and the pivots of U.
+// The pivots of U, and what is left of the right sides. Where these fill several registers, each has its own rows, and
+// all go through the matrix together: no one waits for its own results.
 template <class T> struct system {
-  static constexpr int64_t longest = 512; // on the stack
+  static constexpr int64_t longest = 512, room = 1024; // on the stack
   std::conditional_t<is_complex<T>, scaled_divisor<T>, divisor<T>> pivots[longest];
-  row<T> x[longest];
+  row<T> x[room];
+  int64_t registers, height; // of each of them, whole tiles
 };
 
 template <form f, class T> ZELK_INLINE row<T> divided(const factors<T> &lu, const system<T> &of, int64_t i, row<T> x) {
@@ -49,24 +51,26 @@ template <bool rounded, class T> ZELK_INLINE row<T> minus_product(row<T> c, T l,
 
 // `high` rows of L·Y = B or, the last ones first, of U·X = Y. They take their products in the order of the columns.
 template <int high, bool up, bool rounded, class T> void solve_rows(const factors<T> &lu, system<T> &of, int64_t from) {
-  row<T> own[high];
+  for (row<T> *x = of.x; x < of.x + of.height * of.registers; x += of.height) {
+    row<T> own[high];
 #pragma GCC unroll 8
-  for (int r = 0; r < high; ++r) own[r] = of.x[from + r];
-  for (int64_t k = up ? lu.n - 1 : 0, end = up ? from + high - 1 : from; k != end; k += up ? -1 : 1) {
-    const row<T> other = of.x[k];
-    const T *column = lu.column(k) + from;
+    for (int r = 0; r < high; ++r) own[r] = x[from + r];
+    for (int64_t k = up ? lu.n - 1 : 0, end = up ? from + high - 1 : from; k != end; k += up ? -1 : 1) {
+      const row<T> other = x[k];
+      const T *column = lu.column(k) + from;
 #pragma GCC unroll 8
-    for (int r = 0; r < high; ++r) own[r] = minus_product<rounded>(own[r], load<T>(column + r), other);
-  }
+      for (int r = 0; r < high; ++r) own[r] = minus_product<rounded>(own[r], load<T>(column + r), other);
+    }
 #pragma GCC unroll 8
-  for (int s = 0; s < high; ++s) {
-    const int r = up ? high - 1 - s : s;
-    if constexpr (up) own[r] = divided<form::plain>(lu, of, from + r, own[r]);
-    of.x[from + r] = own[r];
+    for (int s = 0; s < high; ++s) {
+      const int r = up ? high - 1 - s : s;
+      if constexpr (up) own[r] = divided<form::plain>(lu, of, from + r, own[r]);
+      x[from + r] = own[r];
 #pragma GCC unroll 8
-    for (int t = s + 1; t < high; ++t) {
-      const int q = up ? high - 1 - t : t;
-      own[q] = minus_product<is_complex<T>>(own[q], lu.at(from + q, from + r), own[r]);
+      for (int t = s + 1; t < high; ++t) {
+        const int q = up ? high - 1 - t : t;
+        own[q] = minus_product<is_complex<T>>(own[q], lu.at(from + q, from + r), own[r]);
+      }
     }
   }
 }
@@ -135,13 +139,25 @@ row<T> subtract_products(int64_t m, const T *e, const row<T> *x, row<T> start) {
 
 template <form f, class T> void solve_transposed(const factors<T> &lu, system<T> &of) {
   using R = real_of<T>;
-  using Step = std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>;
+  using Step =
+      std::conditional_t<!is_complex<T>, plain_step,
+                         std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>>;
   constexpr row_sum order = is_complex<T> ? by_lanes<R> : by_quarters<R>;
-  row<T> *x = of.x;
+  // Real solutions change their sign, so that their products are added: else every factor would have to.
+  const auto turned = [](row<T> x) {
+    if constexpr (is_complex<T>)
+      return x;
+    else
+      return -x;
+  };
+  row<T> *const end = of.x + of.height * of.registers;
   for (int64_t i = 0; i < lu.n; ++i)
-    x[i] = divided<f>(lu, of, i, subtract_products<order, Step>(i, lu.column(i), x, x[i]));
+    for (row<T> *x = of.x; x < end; x += of.height)
+      x[i] = turned(divided<f>(lu, of, i, subtract_products<order, Step>(i, lu.column(i), x, x[i])));
   for (int64_t i = lu.n - 2; i >= 0; --i)
-    x[i] = subtract_products<order, Step>(lu.n - i - 1, lu.column(i) + i + 1, x + i + 1, x[i]);
+    for (row<T> *x = of.x; x < end; x += of.height)
+      x[i] = turned(subtract_products<order, Step>(lu.n - i - 1, lu.column(i) + i + 1, x + i + 1, turned(x[i])));
+  for (row<T> *x = of.x; x < end; ++x) *x = turned(*x);
 }
 
 // ---- all forms ----
@@ -176,6 +192,7 @@ template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &l
   constexpr int64_t count = lanes<reg<real_of<T>>>;
   if (lu.n < 8 || lu.n > system<T>::longest || 2 * b.count <= count) return b;
   system<T> of;
+  of.height = (lu.n + count - 1) / count * count;
   for (int64_t i = 0; i < lu.n; ++i) {
     const T d = lu.at(i, i);
     if constexpr (is_complex<T>)
@@ -184,14 +201,19 @@ template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &l
       of.pivots[i] = divisor<T>(d, f != form::plain || i < lu.n - 1);
   }
   while (2 * b.count > count) {
-    const int64_t some = std::min(b.count, count);
-    const right_sides<T> now = {some, b.b, b.ldb};
-    move_sides<false>(lu.n, now, of.x);
+    of.registers = std::min((b.count + count / 2 - 1) / count, system<T>::room / of.height);
+    const int64_t some = std::min(b.count, of.registers * count);
+    const auto move = [&]<bool back>() {
+      for (int64_t r = 0; r < of.registers; ++r)
+        move_sides<back, T>(lu.n, {std::min(count, some - r * count), b.b + r * count * b.ldb, b.ldb},
+                            of.x + r * of.height);
+    };
+    move.template operator()<false>();
     if constexpr (f == form::plain)
       solve_plain(lu, of);
     else
       solve_transposed<f>(lu, of);
-    move_sides<true>(lu.n, now, of.x);
+    move.template operator()<true>();
     b = {b.count - some, b.b + some * b.ldb, b.ldb};
   }
   return b;
