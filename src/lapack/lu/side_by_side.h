@@ -5,7 +5,7 @@
 #include "lapack/lu/eliminate.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
-#include "simd/split.h"
+#include "simd/abreast.h"
 #include "simd/transpose.h"
 
 namespace zelk::lu {
@@ -103,18 +103,22 @@ struct minus_conjugated_step {
   }
 };
 
-// start - the sum of m products. The partial sums, a register each, go through the row four at a time.
-template <row_sum order, class Step, class T>
-row<T> subtract_products(int64_t m, const T *e, const row<T> *x, row<T> start) {
-  using S = row<T>;
+// sum - the products of m elements e with rows of x, for `wide` registers abreast. The partial sums go through the rows
+// four at a time, so that they stay in registers.
+template <row_sum order, class Step, int wide, class T> ZELK_INLINE abreast<row<T>, wide>
+subtract_products(int64_t m, const T *e, const row<T> *x, int64_t height, abreast<row<T>, wide> sum) {
+  using S = abreast<row<T>, wide>;
   constexpr sum_stage stage = order.stages[0];
   constexpr int apart = stage.entries / 4;
   constexpr row_sum four{{{4, 4, stage.rounded, stage.meet}}, {.goes = rest_place::nowhere}};
   const auto add = [=]<bool rounded>(S &sum, int64_t i) {
-    sum = Step::template add<T, rounded>(sum, throughout(load<T>(e + i)), x[i]);
+    const row<T> factor = throughout(load<T>(e + i));
+#pragma GCC unroll 2
+    for (int r = 0; r < wide; ++r) sum.of[r] = Step::template add<T, rounded>(sum.of[r], factor, x[i + r * height]);
   };
   const int64_t steps = m / stage.entries;
   S met[apart];
+#pragma GCC unroll 8
   for (int k = 0; k < apart; ++k)
     met[k] = sum_row<four>(0, 4 * steps, one_at_a_time<S>([=](S &sum, int64_t i, bool) {
                              add.template operator()<stage.rounded>(sum, i * apart + k);
@@ -122,19 +126,20 @@ row<T> subtract_products(int64_t m, const T *e, const row<T> *x, row<T> start) {
   int64_t i = steps * stage.entries;
   if constexpr (is_complex<T>) {
     for (int k = 1; k < apart; ++k) met[0] = met[0] + met[k];
-    if (i > 0) start = start + met[0];
-    for (; i < m; ++i) add.template operator()<false>(start, i);
+    if (i > 0) sum = sum + met[0];
+    for (; i < m; ++i) add.template operator()<false>(sum, i);
   } else { // then by fours
-    S sum[4];
-    for (int k = 0; k < 4; ++k) sum[k] = apart == 8 ? met[k] + met[k + apart / 2] : met[k];
+    S last[4];
+#pragma GCC unroll 4
+    for (int k = 0; k < 4; ++k) last[k] = apart == 8 ? met[k] + met[k + apart / 2] : met[k];
     for (; i + 4 <= m; i += 4) {
 #pragma GCC unroll 4
-      for (int k = 0; k < 4; ++k) add.template operator()<true>(sum[k], i + k);
+      for (int k = 0; k < 4; ++k) add.template operator()<true>(last[k], i + k);
     }
-    if (i > 0) start = start + ((sum[0] + sum[2]) + (sum[1] + sum[3]));
-    for (; i < m; ++i) add.template operator()<true>(start, i);
+    if (i > 0) sum = sum + ((last[0] + last[2]) + (last[1] + last[3]));
+    for (; i < m; ++i) add.template operator()<true>(sum, i);
   }
-  return start;
+  return sum;
 }
 
 template <form f, class T> void solve_transposed(const factors<T> &lu, system<T> &of) {
@@ -143,21 +148,27 @@ template <form f, class T> void solve_transposed(const factors<T> &lu, system<T>
       std::conditional_t<!is_complex<T>, plain_step,
                          std::conditional_t<f == form::conjugated, minus_conjugated_step, taken_by_parts_step>>;
   constexpr row_sum order = is_complex<T> ? by_lanes<R> : by_quarters<R>;
-  // Real solutions change their sign, so that their products are added: else every factor would have to.
-  const auto turned = [](row<T> x) {
-    if constexpr (is_complex<T>)
-      return x;
-    else
-      return -x;
+  // Row i of all registers: what comes from begin(x[i]) by m products goes through end() back into its place.
+  const auto solve_row = [&](int64_t i, int64_t from, int64_t m, const auto &begin, const auto &end) {
+    row<T> *x = of.x;
+    const auto some = [&]<int wide>(std::integral_constant<int, wide>) {
+      const auto sums = subtract_products<order, Step, wide>(
+          m, lu.column(i) + from, x + from, of.height,
+          each_abreast<row<T>, wide>([&](int r) { return begin(x[i + r * of.height]); }));
+      for (int r = 0; r < wide; ++r) x[i + r * of.height] = end(sums.of[r]);
+      x += wide * of.height;
+    };
+    int64_t left = of.registers;
+    for (; left > 1 && !is_complex<T>; left -= 2) some(std::integral_constant<int, 2>{});
+    for (; left > 0; --left) some(std::integral_constant<int, 1>{});
   };
-  row<T> *const end = of.x + of.height * of.registers;
+  // Real solutions change their sign, so that their products are added: else every factor would have to.
+  const auto turned = [](row<T> x) { return is_complex<T> ? x : negated(x); };
   for (int64_t i = 0; i < lu.n; ++i)
-    for (row<T> *x = of.x; x < end; x += of.height)
-      x[i] = turned(divided<f>(lu, of, i, subtract_products<order, Step>(i, lu.column(i), x, x[i])));
-  for (int64_t i = lu.n - 2; i >= 0; --i)
-    for (row<T> *x = of.x; x < end; x += of.height)
-      x[i] = turned(subtract_products<order, Step>(lu.n - i - 1, lu.column(i) + i + 1, x + i + 1, turned(x[i])));
-  for (row<T> *x = of.x; x < end; ++x) *x = turned(*x);
+    solve_row(
+        i, 0, i, [](row<T> x) { return x; }, [&](row<T> x) { return turned(divided<f>(lu, of, i, x)); });
+  for (int64_t i = lu.n - 2; i >= 0; --i) solve_row(i, i + 1, lu.n - i - 1, turned, turned);
+  for (int64_t i = 0; i < of.height * of.registers; ++i) of.x[i] = turned(of.x[i]);
 }
 
 // ---- all forms ----
