@@ -1,10 +1,10 @@
 // Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
+#include "blas/gemm/small/side_by_side.h"
 #include "blas/gemm/solve/solve.h"
 #include "dense/runs.h"
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
-#include "simd/lanes.h"
 
 namespace zelk {
 
@@ -72,37 +72,77 @@ template <class T> static void divide_run(int64_t count, T d, T *x) {
 
 // ---- from the left ----
 
-// Columns up to this length are solved side by side, in the lanes of registers: short loops cost more than their work.
-constexpr int64_t short_column = 16;
-// Double complex ones spend their time in divisions, which have no registers.
+// Short columns are solved side by side. Double complex ones spend their time in divisions, which have no registers.
 template <class T> constexpr bool goes_side_by_side = sizeof(T) < 16;
 
 // Calls solve(t), with a register for each row, for columns [from, to).
 template <class T, class Solve>
 static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_t to, const Solve &solve) {
-  using N = reg<lane_number<T>, full_lanes<real_of<T>>>;
-  constexpr int w = lanes<N>;
-  T rows[short_column][w];
+  using N = row_of_columns<T>;
   N t[short_column];
-  for (; from < to; from += w) {
-    const int64_t count = std::min<int64_t>(w, to - from);
-    for (int q = 0; q < w; ++q) { // the last column fills the lanes behind it
-      const T *column = x.b + (from + std::min<int64_t>(q, count - 1)) * x.ldb;
-      for (int64_t i = 0; i < x.m; ++i) rows[i][q] = load<T>(column + i);
-    }
-    for (int64_t i = 0; i < x.m; ++i) t[i] = load_lanes<N>(rows[i]);
+  for (; from < to; from += lanes<N>) {
+    const int64_t count = std::min<int64_t>(lanes<N>, to - from);
+    T *const b = x.b + from * x.ldb;
+    load_columns(x.m, count, b, x.ldb, t);
     solve(t);
-    for (int64_t i = 0; i < x.m; ++i) store_lanes(rows[i], t[i]);
-    for (int q = 0; q < count; ++q)
-      for (int64_t i = 0; i < x.m; ++i) store(x.b + i + (from + q) * x.ldb, rows[i][q]);
+    store_columns(x.m, count, b, x.ldb, t);
   }
+}
+
+// Some columns abreast, for op(A) = A: four rows are solved in registers, then taken out of all others at once.
+template <class T, int cols> static void solve_abreast(const triangular_call<T> &x, int64_t column) {
+  using E = lane_number<T>;
+  const bool forward = x.solves_forward();
+  T *const b = x.b + column * x.ldb;
+  for_strips<4>(x.m, [&](int64_t done, auto strip) {
+    constexpr int width = strip;
+    const auto row = [&](int l) { return forward ? done + l : x.m - 1 - done - l; };
+    E solved[width][cols];
+#pragma GCC unroll 4
+    for (int l = 0; l < width; ++l) {
+#pragma GCC unroll 4
+      for (int q = 0; q < cols; ++q) {
+        T *const to = b + row(l) + q * x.ldb;
+        E t = load_lanes<E>(to);
+#pragma GCC unroll 4
+        for (int k = 0; k < l; ++k) t = subtract(t, solved[k][q], load_lanes<E>(x.element(row(l), row(k))));
+        if (!x.unit) t = divided(t, x.value(row(l), row(l)));
+        solved[l][q] = t;
+        store_lanes(to, t);
+      }
+    }
+    const auto take_out = [&]<class N>(N, int64_t i) __attribute__((always_inline)) {
+      N a[width];
+#pragma GCC unroll 4
+      for (int l = 0; l < width; ++l) a[l] = load_lanes<N>(x.element(i, row(l)));
+#pragma GCC unroll 4
+      for (int q = 0; q < cols; ++q) {
+        T *const to = b + i + q * x.ldb;
+        N t = load_lanes<N>(to);
+#pragma GCC unroll 4
+        for (int l = 0; l < width; ++l) t = subtract(t, spread<N>(solved[l][q]), a[l]);
+        store_lanes(to, t);
+      }
+    };
+    // The next rows come first, they are waited for. Registers lie at the same places every time: they would have to
+    // wait for parts that have just been written.
+    constexpr int w = full_lanes<E>;
+    const auto place = [&](int64_t left, int count) { return forward ? x.m - left : left - count; };
+    int64_t left = x.m - done - width;
+    for (; left % 4; --left) take_out(E{}, place(left, 1));
+    if (left % w) {
+      take_out(reg<E, 4>{}, place(left, 4));
+      left -= 4;
+    }
+    for (; left > 0; left -= w) take_out(reg<E, w>{}, place(left, w));
+  });
 }
 
 // op(A) = A: a solved element takes its column of A out of the others.
 template <class T> static void solve_by_columns(const triangular_call<T> &x) {
   const bool forward = x.solves_forward();
-  if constexpr (goes_side_by_side<T>) {
-    if (x.m <= short_column && x.n > 1)
+  if constexpr (std::is_same_v<T, zelk_complex_float>) { // real ones go faster abreast, and so do a few of these
+    if (x.m <= short_column && x.n > 4)
       return solve_side_by_side(x, 0, x.n, [&]<class N>(N *t) {
         if (!equals(x.alpha, 1))
           for (int64_t i = 0; i < x.m; ++i) t[i] = scaled_entry(x.alpha, t[i]);
@@ -114,16 +154,10 @@ template <class T> static void solve_by_columns(const triangular_call<T> &x) {
         }
       });
   }
-  for (int64_t j = 0; j < x.n; ++j) {
-    T *b = x.b + j * x.ldb;
-    apply_alpha(x, j);
-    for (int64_t step = 0; step < x.m; ++step) {
-      const int64_t k = forward ? step : x.m - 1 - step;
-      if (!x.unit) divide_run(1, x.value(k, k), b + k);
-      const int64_t first = forward ? k + 1 : 0;
-      subtract_multiple(x.m - 1 - step, load<T>(b + k), x.element(first, k), b + first);
-    }
-  }
+  for (int64_t j = 0; j < x.n; ++j) apply_alpha(x, j);
+  constexpr void (*solve[])(const triangular_call<T> &, int64_t) = {solve_abreast<T, 1>, solve_abreast<T, 2>,
+                                                                    solve_abreast<T, 3>, solve_abreast<T, 4>};
+  for (int64_t j = 0; j < x.n; j += 4) solve[std::min<int64_t>(x.n - j, 4) - 1](x, j);
 }
 
 namespace {
@@ -175,14 +209,18 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
         }
       });
   }
-  for (int64_t j = from; j < to; ++j) {
-    T *b = x.b + j * x.ldb;
+  // Columns advance together: each waits for its newest element.
+  for (int64_t j = from; j < to; j += 4) {
+    const int64_t last = std::min(j + 4, to);
     for (int64_t step = 0; step < x.m; ++step) {
       const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
-      const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
-      const T start = started(load<T>(b + i), i);
-      store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
-      if (!x.unit) divide_run(1, x.value(i, i), b + i);
+      for (int64_t column = j; column < last; ++column) {
+        T *b = x.b + column * x.ldb;
+        const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
+        const T start = started(load<T>(b + i), i);
+        store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
+        if (!x.unit) divide_run(1, x.value(i, i), b + i);
+      }
     }
   }
 }
