@@ -48,7 +48,7 @@ static void pass_columns(int64_t rows, const T *l, const T *u, T *c, int64_t ld,
     for (int q = 0; q < wide; ++q) {
       V x = before[q];
       if constexpr (updates) {
-        x = minus_product<T, false, leaving::subtracted>(x, load<V>(l + i), factors[q]);
+        x = minus_product<T, false>(x, load<V>(l + i), factors + q);
         store(c + i + q * ld, x);
       }
       x = abs(x);
