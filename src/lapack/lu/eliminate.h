@@ -25,21 +25,34 @@ enum class leaving { subtracted, negated, by_parts };
 template <class V, class T> ZELK_INLINE V load_everywhere(const T *p) {
   if constexpr (sizeof(T) == 16 && sizeof(V) == 32)
     return V(_mm256_broadcast_pd(reinterpret_cast<const __m128d *>(p)));
-  else
+  else if constexpr (is_complex<T>)
     return from_elements<V, T>([=](int) { return load<element_register<T>>(p); });
+  else
+    return broadcast<V>(load<T>(p));
 }
 
-// c - l·u for registers of elements and one element u in memory, every product `rounded` or not. Then real types fuse,
-// and complex ones fuse the products with u's real part onto the others before they are subtracted.
+// c - l·u for an element u throughout its register. Real types fuse the product. Complex ones fuse those with u's real
+// part onto the others, and subtract the whole.
+template <class T, class V> ZELK_INLINE V minus_fused(V c, V l, V u) {
+  if constexpr (is_complex<T>)
+    return c - crossed<T>(u, l);
+  else if constexpr (sizeof(V) < 32)
+    return fma(-l, u, c);
+  else if constexpr (lanes<V> == 8) // which needs no register for the sign
+    return V(_mm256_fnmadd_ps(__m256(l), __m256(u), __m256(c)));
+  else
+    return V(_mm256_fnmadd_pd(__m256d(l), __m256d(u), __m256d(c)));
+}
+
+// The same for an element in memory, and with every product `rounded`.
 template <class T, bool rounded, leaving way = leaving::subtracted, class V>
 ZELK_INLINE V minus_product(V c, V l, const T *u) {
-  if constexpr (!is_complex<T>) {
-    const V factor = broadcast<V>(load<T>(u));
-    return rounded ? c - l * factor : fma(-l, factor, c);
+  if constexpr (!rounded) {
+    return minus_fused<T>(c, l, load_everywhere<V>(u));
+  } else if constexpr (!is_complex<T>) {
+    return c - l * broadcast<V>(load<T>(u));
   } else if constexpr (sizeof(V) == 8) {
     return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
-  } else if constexpr (!rounded) {
-    return c - crossed<T>(load_everywhere<V>(u), l);
   } else {
     const T factor = load<T>(u);
     if constexpr (way == leaving::subtracted) return c - rounded_product<T>(l, factor);
@@ -73,7 +86,8 @@ static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c
 #pragma GCC unroll 8
     for (int i = 0; i < high; ++i) sum[j][i] = take(c + j * ldc, i);
   }
-  for (int64_t s = 0; s < e.steps; ++s, l += e.l_step, x += e.x_step) {
+  int64_t left = e.steps; // at least one
+  do {
     V column[high];
 #pragma GCC unroll 8
     for (int i = 0; i < high; ++i) column[i] = take(l, i);
@@ -83,7 +97,8 @@ static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c
 #pragma GCC unroll 8
       for (int i = 0; i < high; ++i) sum[j][i] = minus_product<T, rounded, way>(sum[j][i], column[i], factor);
     }
-  }
+    l += e.l_step, x += e.x_step;
+  } while (--left > 0);
 #pragma GCC unroll 4
   for (int j = 0; j < wide; ++j) {
 #pragma GCC unroll 8
