@@ -20,13 +20,20 @@ template <class T> struct reflection {
   int64_t lda;
 };
 
+template <class V, class W> ZELK_INLINE V first_lanes(W w) {
+  if constexpr (std::is_same_v<V, W>)
+    return w;
+  else
+    return first_lanes<V>(low_half(w));
+}
+
 // The products of some columns with the next vector.
 template <class T, bool first, int cols> struct reflected_terms {
   using S = abreast<element_register<T>, cols>;
   static constexpr bool packed = true;
   reflection<T> by;
   T *a;
-  T loss[cols]; // a copy, which no store can change
+  reg<real_of<T>> loss[cols]; // each throughout its register
 
   template <bool rounded, class V> ZELK_INLINE void add(abreast<V, cols> &sum, int64_t i) const {
     const V next = load<V>(by.next + i), last = first ? next : load<V>(by.last + i);
@@ -34,7 +41,7 @@ template <class T, bool first, int cols> struct reflected_terms {
     for (int c = 0; c < cols; ++c) {
       T *to = a + i + c * by.lda;
       V x = load<V>(to);
-      if constexpr (!first) store(to, x = minus_product<T, false>(x, last, loss + c));
+      if constexpr (!first) store(to, x = minus_fused<T>(x, last, first_lanes<V>(loss[c])));
       if constexpr (is_complex<T>) // the vector bears the signs of conj(x): once for all columns
         sum.of[c] = fma(imaginary_parts(next), swap_pairs(x), fma(negate_imaginary(real_parts(next)), x, sum.of[c]));
       else
@@ -82,7 +89,7 @@ static reg<float> reflect_eight(const reflection<float> &by, int64_t cols, float
 template <class T, bool first, int cols>
 static void reflect_abreast(const reflection<T> &by, T *a, const T *loss, T *sums) {
   reflected_terms<T, first, cols> terms{by, a, {}};
-  for (int c = 0; c < cols && !first; ++c) terms.loss[c] = load<T>(loss + c);
+  for (int c = 0; c < cols && !first; ++c) terms.loss[c] = load_everywhere<reg<real_of<T>>>(loss + c);
   constexpr row_sum order = is_complex<T> ? by_4 : by_16_4;
   const auto all = sum_row<order>(0, by.rows, terms);
   for (int c = 0; c < cols; ++c) sums[c] = to_element<T>(all.of[c]);
