@@ -98,7 +98,7 @@ static void reflect_abreast(const reflection<T> &by, T *a, const T *loss, T *sum
 // Then loss[c] becomes what column c will lose of the next vector.
 template <bool first, class T> static void reflect(const reflection<T> &by, T factor, int64_t cols, T *a, T *loss) {
   constexpr bool rounded = std::is_same_v<T, float>;
-  constexpr int wide = rounded ? 8 : is_complex<T> ? 4 : 2;
+  constexpr int wide = rounded ? 8 : is_complex<T> ? 4 : 3;
   for (int64_t c = 0; c < cols && !first; ++c) {
     using E = element_register<T>;
     T *above = a - 1 + c * by.lda; // where the last vector has its 1
