@@ -18,11 +18,6 @@ template <class T> struct factors {
   T at(int64_t i, int64_t j) const { return load<T>(a + i + j * lda); }
   const T *column(int64_t j) const { return a + j * lda; }
 };
-template <class T> struct right_sides {
-  int64_t count;
-  T *b;
-  int64_t ldb;
-};
 
 // ---- quotients ----
 

@@ -137,7 +137,7 @@ static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c,
   int64_t j = 0;
   for (; j + wide <= cols; j += wide)
     eliminate_columns<T, rounded, way, wide, high>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
-  for (; j < cols; ++j) eliminate_columns<T, rounded, way, 1, 4>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
+  for (; j < cols; ++j) eliminate_columns<T, rounded, way, 1, 8>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
 }
 
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.

@@ -1,6 +1,6 @@
 // Inverses from the factors: the inverse of U in place, then X·L = inv(U) column by column from the last, then the
 // exchanges, in columns.
-#include "lapack/lu/eliminate.h"
+#include "lapack/lu/sides.h"
 #include "rounding/quotients.h"
 #include "zelk_avx2/lapack_lu.h"
 
@@ -19,12 +19,54 @@ template <class T, bool exchanged> static T inverse_pivot(T d) {
     return smith_factor<T>(d).reciprocal();
 }
 
+// So many columns are inverted together.
+constexpr int64_t group = 8, longest = 512;
+
+// What columns 0 to n - 1 of an inverse give to the next `cols` ones.
+template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t cols, T *a, int64_t lda) {
+  constexpr leaving way = exchanged ? leaving::negated : leaving::by_parts;
+  constexpr bool rounded = exchanged || is_complex<T>;
+  constexpr int high = is_complex<T> ? 4 : 8;
+  constexpr int64_t count = lanes<reg<real_of<T>>>;
+  for (int64_t c = 0; c < cols; c += count) {
+    const lu::right_sides<T> columns = {std::min(cols - c, count), a + (n + c) * lda, lda};
+    lu::row<T> x[longest];
+    lu::move_sides<false>(n, columns, x);
+    for (int64_t i = 0; i < n; i += high) {
+      lu::row<T> own[high];
+#pragma GCC unroll 8
+      for (int s = 0; s < high; ++s) {
+        const T *column = a + i + (i + s) * lda;
+        const lu::row<T> u = x[i + s], factor = negated(u);
+#pragma GCC unroll 8
+        for (int r = 0; r < s; ++r) own[r] = lu::minus_product<rounded, way>(own[r], load<T>(column + r), factor);
+        own[s] = lu::product(u, load<T>(column + s));
+      }
+      for (int64_t k = i + high; k < n; ++k) {
+        const T *column = a + i + k * lda;
+        const lu::row<T> factor = negated(x[k]);
+#pragma GCC unroll 8
+        for (int r = 0; r < high; ++r) own[r] = lu::minus_product<rounded, way>(own[r], load<T>(column + r), factor);
+      }
+#pragma GCC unroll 8
+      for (int r = 0; r < high; ++r) x[i + r] = own[r];
+    }
+    lu::move_sides<true>(n, columns, x);
+  }
+}
+
 template <class T, bool exchanged> static void invert_upper(int64_t n, T *a, int64_t lda) {
+  int64_t from = 0;
   for (int64_t j = 0; j < n; ++j) {
+    if (j % group == 0 && j > 0 && j <= longest) {
+      multiply_upper<T, exchanged>(j, std::min(group, n - j), a, lda);
+      from = j;
+    } else if (j % group == 0)
+      from = 0;
     T *x = a + j * lda;
     const T inverse = inverse_pivot<T, exchanged>(load<T>(x + j)), negative = negated(inverse);
     store(x + j, inverse);
-    for (int64_t k = 0; k < j; ++k) {
+    for (int64_t k = from; k < j; ++k) {
       const T u = load<T>(x + k), factor = negated(u);
       eliminate_one<T, exchanged>(k, {1, a + k * lda, 0, &factor, 0, 0}, x);
       store(x + k, rounded_product(u, load<T>(a + k + k * lda)));

@@ -2,24 +2,12 @@
 #pragma once
 
 #include "lapack/lu/divisors.h"
-#include "lapack/lu/eliminate.h"
+#include "lapack/lu/sides.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/abreast.h"
-#include "simd/transpose.h"
 
 namespace zelk::lu {
-
-// A row of right sides, complex ones with their parts apart.
-template <class T> using row = std::conditional_t<is_complex<T>, split<reg<real_of<T>>>, reg<real_of<T>>>;
-
-template <class T> ZELK_INLINE row<T> throughout(T x) {
-  using V = reg<real_of<T>>;
-  if constexpr (is_complex<T>)
-    return {broadcast<V>(x.re), broadcast<V>(x.im)};
-  else
-    return broadcast<V>(x);
-}
 
 // The pivots of U, and what is left of the right sides. Where these fill several registers, each has its own rows, and
 // all go through the matrix together: no one waits for its own results.
@@ -38,16 +26,6 @@ template <form f, class T> ZELK_INLINE row<T> divided(const factors<T> &lu, cons
 }
 
 // ---- A·X = B ----
-
-// c - l·x
-template <bool rounded, class T> ZELK_INLINE row<T> minus_product(row<T> c, T l, row<T> x) {
-  if constexpr (is_complex<T>) {
-    const row<T> factor = throughout(l), product = rounded ? rounded_product(factor, x) : crossed(x, factor);
-    return {c.re - product.re, c.im - product.im};
-  } else {
-    return fma(-x, throughout(l), c);
-  }
-}
 
 // `high` rows of L·Y = B or, the last ones first, of U·X = Y. They take their products in the order of the columns.
 template <int high, bool up, bool rounded, class T> void solve_rows(const factors<T> &lu, system<T> &of, int64_t from) {
@@ -172,31 +150,6 @@ template <form f, class T> void solve_transposed(const factors<T> &lu, system<T>
 }
 
 // ---- all forms ----
-
-// Between columns and lanes. Where there are fewer columns than lanes, the last one is taken several times.
-template <bool back, class T> void move_sides(int64_t n, const right_sides<T> &b, row<T> *x) {
-  using V = reg<real_of<T>>;
-  constexpr int64_t count = lanes<V>;
-  V *to = reinterpret_cast<V *>(x);
-  for (int64_t i = 0, end = n * parts<T>; i < end; i += count) {
-    const int64_t some = std::min(count, end - i);
-    const auto side = [&](int64_t j) {
-      return reinterpret_cast<real_of<T> *>(b.b + std::min(j, b.count - 1) * b.ldb) + i;
-    };
-    V tile[count];
-    for (int j = 0; j < count; ++j)
-      tile[j] = back ? to[i + j] : some == count ? load<V>(side(j)) : load_part<V>(side(j), some);
-    transpose(tile);
-    for (int j = 0; j < count; ++j) {
-      if (!back)
-        to[i + j] = tile[j];
-      else if (some == count)
-        store(side(j), tile[j]);
-      else
-        store_part(side(j), tile[j], some);
-    }
-  }
-}
 
 // Solves for as many right sides as it pays for, and returns the others.
 template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
