@@ -19,10 +19,10 @@ template <class T, bool exchanged> static T inverse_pivot(T d) {
     return smith_factor<T>(d).reciprocal();
 }
 
-// So many columns are inverted together.
+// Columns go in groups, up to an order that their copies on the stack have room for.
 constexpr int64_t group = 8, longest = 512;
 
-// What columns 0 to n - 1 of an inverse give to the next `cols` ones.
+// Takes the first n steps for `cols` columns behind them, whose upper parts lie in the lanes.
 template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t cols, T *a, int64_t lda) {
   constexpr leaving way = exchanged ? leaving::negated : leaving::by_parts;
   constexpr bool rounded = exchanged || is_complex<T>;
@@ -56,13 +56,9 @@ template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t
 }
 
 template <class T, bool exchanged> static void invert_upper(int64_t n, T *a, int64_t lda) {
-  int64_t from = 0;
   for (int64_t j = 0; j < n; ++j) {
-    if (j % group == 0 && j > 0 && j <= longest) {
-      multiply_upper<T, exchanged>(j, std::min(group, n - j), a, lda);
-      from = j;
-    } else if (j % group == 0)
-      from = 0;
+    const int64_t first = j / group * group, from = first <= longest ? first : 0;
+    if (j == from) multiply_upper<T, exchanged>(j, std::min(group, n - j), a, lda);
     T *x = a + j * lda;
     const T inverse = inverse_pivot<T, exchanged>(load<T>(x + j)), negative = negated(inverse);
     store(x + j, inverse);
@@ -92,6 +88,30 @@ template <class T> static void multiply_small(int64_t n, T *a, int64_t lda) {
   }
 }
 
+// X·L = inv(U), the last columns first. A group goes through a strip of rows while it is in the cache.
+template <class T, bool exchanged> static void multiply_lower(int64_t n, T *a, int64_t lda, T *work) {
+  constexpr int64_t strip = 8 * 32 / sizeof(T);
+  T kept[group * longest];
+  const bool fits = n <= longest;
+  T *multipliers = fits ? kept : work;
+  for (int64_t end = n - 1, first; end > 0; end = first) {
+    first = std::max<int64_t>(end - (fits ? group : 1), 0);
+    const auto multiplier = [=](int64_t k, int64_t j) { return multipliers + k + (j - first) * n; };
+    for (int64_t j = first; j < end; ++j) {
+      for (int64_t k = j + 1; k < n; ++k) {
+        store(multiplier(k, j), load<T>(a + k + j * lda));
+        store(a + k + j * lda, T{});
+      }
+    }
+    for (int64_t i = 0; i < n; i += strip) {
+      for (int64_t j = end - 1; j >= first; --j) {
+        T *x = a + i + j * lda;
+        eliminate_one<T, exchanged>(std::min(strip, n - i), {n - j - 1, x + lda, lda, multiplier(j + 1, j), 1, 0}, x);
+      }
+    }
+  }
+}
+
 template <class T, bool exchanged>
 static void invert(int64_t n, T *a, int64_t lda, const int64_t *ipiv, T *work, int64_t lwork, int64_t *info) {
   store(work, number<T>(real_of<T>(std::max<int64_t>(1, n))));
@@ -108,16 +128,7 @@ static void invert(int64_t n, T *a, int64_t lda, const int64_t *ipiv, T *work, i
   if constexpr (!exchanged && !is_complex<T>) {
     if (n <= 6) return multiply_small(n, a, lda);
   }
-  T small[6];
-  T *multipliers = n <= 6 ? small : work;
-  for (int64_t j = n - 2; j >= 0; --j) {
-    T *x = a + j * lda;
-    for (int64_t k = j + 1; k < n; ++k) {
-      store(multipliers + k, load<T>(x + k));
-      store(x + k, T{});
-    }
-    eliminate_one<T, exchanged>(n, {n - j - 1, x + lda, lda, multipliers + j + 1, 1, 0}, x);
-  }
+  multiply_lower<T, exchanged>(n, a, lda, work);
   if constexpr (exchanged) {
     for (int64_t j = n - 2; j >= 0; --j) {
       const int64_t other = load<int64_t>(ipiv + j) - 1;
