@@ -113,31 +113,36 @@ static void eliminate_tile(const elimination<T> &e, const T *l, const T *x, T *c
 
 // As many registers as the rows fill, up to `high` at a time, then the last rows.
 template <class T, bool rounded, leaving way, int wide, int high>
-static void eliminate_columns(int64_t rows, const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc) {
+ZELK_INLINE void eliminate_columns(int64_t rows, const elimination<T> &e, const T *l, const T *x, T *c, int64_t ldc) {
   using V = reg<real_of<T>>;
-  constexpr int64_t count = lanes<V> / parts<T>;
-  for (; rows >= high * count; rows -= high * count, l += high * count, c += high * count)
-    eliminate_tile<T, rounded, way, V, high, wide>(e, l, x, c, ldc);
-  if (rows <= 0) return;
-  if constexpr (high > 1) {
-    if (rows > (high - 1) * count)
-      eliminate_tile<T, rounded, way, V, high, wide, true>(e, l, x, c, ldc, (rows - (high - 1) * count) * parts<T>);
-    else
+  constexpr int64_t count = lanes<V> / parts<T>, all = high * count;
+  for (; rows >= all; rows -= all, l += all, c += all) eliminate_tile<T, rounded, way, V, high, wide>(e, l, x, c, ldc);
+  if constexpr (high > 4) {
+    eliminate_columns<T, rounded, way, wide, 4>(rows, e, l, x, c, ldc);
+  } else if constexpr (count > 1 || high > 1) {
+    if (rows <= 0) return;
+    if (rows > all - count)
+      eliminate_tile<T, rounded, way, V, high, wide, true>(e, l, x, c, ldc, (rows - (all - count)) * parts<T>);
+    else if constexpr (high > 1)
       eliminate_columns<T, rounded, way, wide, high - 1>(rows, e, l, x, c, ldc);
-  } else if constexpr (count > 1) {
-    eliminate_tile<T, rounded, way, V, 1, wide, true>(e, l, x, c, ldc, rows * parts<T>);
   }
 }
 
 // C := C - L·X for rows x cols elements of C.
 template <class T, bool rounded = false, leaving way = leaving::subtracted>
 static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c, int64_t ldc) {
-  constexpr int wide = is_complex<T> ? 2 : 4, high = 3;
+  constexpr int wide = is_complex<T> ? 2 : 4;
   if (rows <= 0 || e.steps <= 0) return;
+  const auto columns = [&]<int wide, int high>(int64_t j) __attribute__((always_inline)) {
+    const T *l = e.l, *x = e.x + j * e.ldx;
+    T *to = c + j * ldc;
+    if (rows > 3) return eliminate_columns<T, rounded, way, wide, high>(rows, e, l, x, to, ldc);
+    for (int64_t i = 0; i < rows; ++i)
+      eliminate_tile<T, rounded, way, element_register<T>, 1, wide>(e, l + i, x, to + i, ldc);
+  };
   int64_t j = 0;
-  for (; j + wide <= cols; j += wide)
-    eliminate_columns<T, rounded, way, wide, high>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
-  for (; j < cols; ++j) eliminate_columns<T, rounded, way, 1, 8>(rows, e, e.l, e.x + j * e.ldx, c + j * ldc, ldc);
+  for (; j + wide <= cols; j += wide) columns.template operator()<wide, 3>(j);
+  for (; j < cols; ++j) columns.template operator()<1, 8>(j);
 }
 
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.

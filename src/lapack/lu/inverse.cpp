@@ -58,7 +58,7 @@ template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t
 template <class T, bool exchanged> static void invert_upper(int64_t n, T *a, int64_t lda) {
   for (int64_t j = 0; j < n; ++j) {
     const int64_t first = j / group * group, from = first <= longest ? first : 0;
-    if (j == from) multiply_upper<T, exchanged>(j, std::min(group, n - j), a, lda);
+    if (j == from && j > 0) multiply_upper<T, exchanged>(j, std::min(group, n - j), a, lda);
     T *x = a + j * lda;
     const T inverse = inverse_pivot<T, exchanged>(load<T>(x + j)), negative = negated(inverse);
     store(x + j, inverse);
