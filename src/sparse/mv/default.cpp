@@ -6,7 +6,7 @@
 #include "rounding/steps.h"
 #include "sparse/mv/cases.h"
 #include "storage/row_terms.h"
-#include "storage/short_rows.h"
+#include "storage/short_complex_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -47,21 +47,27 @@ template <class T, mv_case me> __attribute__((noinline)) static void gather_in_t
 }
 
 template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
-  if constexpr (is_complex<T> || me.conj_own) {
+  const auto *origin = anywhere(job.x - job.a.first_column);
+  const auto in_turn = [=](int64_t i, int64_t end) {
+    mv_job<T> some = job;
+    some.begin = i, some.end = end;
+    gather_in_turn<T, me>(some);
+  };
+  if constexpr (me.conj_own || (is_complex<T> && used_part(me) != part::all)) {
     gather_in_turn<T, me>(job);
+  } else if constexpr (is_complex<T>) {
+    add_up_complex_rows<gather_order<T>(me), plain_step>(
+        job.begin, job.end, job.a, origin,
+        [=](int64_t i, auto sum) { put_sum<scaling_order::s_alpha_y>(job.alpha, sum, job.beta, job.y + i); }, in_turn);
   } else {
     add_up_rows<gather_order<T>(me), used_part(me)>(
-        job.begin, job.end, job.a, anywhere(job.x - job.a.first_column),
+        job.begin, job.end, job.a, origin,
         [=](int64_t i, const auto &sums) {
           reg<T> sum = sums();
           if constexpr (me.unit) sum = sum + load<reg<T>>(job.x + i);
           put_sum<scaling_order::s_alpha_y>(job.alpha, sum, job.beta, job.y + i);
         },
-        [=](int64_t i, int64_t end) {
-          mv_job<T> some = job;
-          some.begin = i, some.end = end;
-          gather_in_turn<T, me>(some);
-        });
+        in_turn);
   }
 }
 
