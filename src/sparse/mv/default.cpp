@@ -54,7 +54,7 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
     gather_in_turn<T, me>(some);
   };
   if constexpr (me.conj_own || (is_complex<T> && used_part(me) != part::all)) {
-    gather_in_turn<T, me>(job);
+    in_turn(job.begin, job.end);
   } else if constexpr (is_complex<T>) {
     add_up_complex_rows<gather_order<T>(me), plain_step>(
         job.begin, job.end, job.a, origin,
