@@ -9,7 +9,8 @@
 //           row d   . . . . | d d d .
 //                   groups    single entries
 //
-// Groups of four or eight are added while any row has one, then the entries behind them. A dot adds -0: no sum changes.
+// Groups of four or eight are added while any row of the run has one, then the entries behind them. A dot adds -0: no
+// sum changes.
 #pragma once
 
 #include "simd/transpose.h"
@@ -101,7 +102,8 @@ template <class T> struct row_run {
   }
 };
 
-// The processor remembers the lengths of so many rows from one product to the next: then it foresees their branches.
+// In a loop of products, the processor remembers the branches of so many rows, and one by one is the fastest way. Some
+// remember more, but a wrong guess costs more than it gains.
 inline constexpr int64_t foreseen_rows = 4096;
 
 // Goes through the rows first to last - 1: at_once(i) takes a run of rows from row i on, if it can, else in_turn(i,
@@ -128,8 +130,8 @@ enum class addend { number, pair, product };
 // What the entries of a run of rows add, an item an entry. Rows then sit side by side, each in a lane.
 template <addend what, class T> struct run_addends {
   using V = reg<T>;
-  static constexpr int width = lanes<V>, room = row_run<T>::room,
-                       blank = room - 8; // there lies a group that adds nothing
+  static constexpr int width = lanes<V>, room = row_run<T>::room;
+  static constexpr int blank = room - 8; // there lies a group that adds nothing
   static constexpr T no_second = what == addend::product ? 1 : -0.0;
 
   T first[room], second[what == addend::number ? 1 : room];
