@@ -24,8 +24,6 @@ template <row_sum how, class Step, class T> struct short_complex_rows {
   using V = reg<real_of<T>>;
   using addends = parts_addends<Step>;
   static constexpr int width = lanes<V>, rows = row_run<T>::rows;
-  // Beyond so many entries a row on average, the addends of double complex rows leave no room in the first cache.
-  static constexpr int mean = sizeof(T) == 16 ? 20 : row_run<T>::mean;
   static_assert(how.smallest().rounded && how.rest.rounded == sum_rest::all, "complex rows abreast round all products");
 
   row_run<T> run;
@@ -54,8 +52,7 @@ template <row_sum how, class Step, class T> struct short_complex_rows {
 
   // Takes the rows from row i on. Returns false if other ways are better.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
-    if (!run.find(a, i, longest_short_row(how)) || run.is_even) return false;
-    if (run.count < width || run.count > mean * rows) return false;
+    if (!run.find(a, i, longest_short_row(how)) || run.is_even || run.count < width) return false;
     run.template for_registers<width>([ =, this ](const T *values, const auto *indices, int64_t p)
                                           __attribute__((always_inline)) { collect(values, indices, x, p); });
     return true;

@@ -33,8 +33,9 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
 
 // A few rows of which each begins where the one before ends, none of them long.
 template <class T> struct row_run {
-  // In longer rows the entries take so much time that a branch a row doesn't count.
-  static constexpr int rows = 32, longest = 63, mean = 40;
+  static constexpr int rows = 32, longest = 63;
+  // In longer rows on average, the entries take so much time that a branch a row doesn't count.
+  static constexpr int mean = sizeof(T) == 16 ? 16 : 40;
   // For an array with an item an entry. The last row may write as many items as the longest, rounded up to a register:
   // at most 71. Behind them there is a blank group of 8.
   static constexpr int room = rows * mean + 80;
@@ -95,9 +96,13 @@ template <class T> struct row_run {
   template <class E, class Of> ZELK_INLINE void for_entries(E *items, const Of &of) const {
     const int64_t longest = reach; // the stores below could change it, for all the compiler knows
     for (int r = 0; r < rows; ++r) {
-      const auto item = broadcast<reg<E>>(of(r));
+      reg<real_of<E>> item;
+      if constexpr (is_complex<E>)
+        item = broadcast_element<decltype(item)>(of(r));
+      else
+        item = broadcast<decltype(item)>(of(r));
       E *const to = items + at[r];
-      for (int64_t p = 0; p < longest; p += lanes<reg<E>>) store(to + p, item);
+      for (int64_t p = 0; p < longest; p += 32 / sizeof(E)) store(to + p, item);
     }
   }
 };

@@ -7,6 +7,7 @@
 #include "sparse/mv/cases.h"
 #include "storage/row_terms.h"
 #include "storage/short_complex_rows.h"
+#include "storage/spread_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -112,13 +113,17 @@ template <class T, mv_case me> static void scatter_lines(mv_job<T> job) {
   using E = element_register<T>;
   const index_t base = job.a.first_column;
   T *const y = job.y - base;
+  if constexpr (used_part(me) == part::all)
+    return spread_rows(
+        job.begin, job.end, job.a, anywhere(y), [=](int64_t i) { return load<E>(job.x + i); },
+        [](E old, E value, E own_x) { return add_spread<me.conj_spread, T>(old, value, own_x); });
   for (int64_t i = job.begin; i < job.end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
     const E own_x = load<E>(job.x + i);
     for (int64_t p = row.begin; p < row.end; ++p) {
       const index_t column = row.columns[p];
-      if (used_part(me) != part::all && !lies_in<used_part(me)>(column, index_t(i + base))) continue;
+      if (!lies_in<used_part(me)>(column, index_t(i + base))) continue;
       store(y + column, add_spread<me.conj_spread, T>(load<E>(y + column), load<E>(row.values + p), own_x));
     }
     if (me.unit) store(job.y + i, load<E>(job.y + i) + own_x);
