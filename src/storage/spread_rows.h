@@ -12,6 +12,7 @@ template <class T, class Factor, class Add> ZELK_INLINE void
 spread_rows(int64_t i, int64_t end, const csr_matrix<T> &a, unaligned<T> *y, const Factor &factor, const Add &add) {
   using E = element_register<T>;
   const auto spread = [=](const csr_row<T> &row, const auto &factor_of) __attribute__((always_inline)) {
+#pragma GCC unroll 2 // such a short loop depends on where it lies
     for (int64_t p = row.begin; p < row.end; ++p) {
       unaligned<T> *const to = y + row.columns[p];
       store(to, add(load<E>(to), load<E>(row.values + p), factor_of(p)));
