@@ -17,7 +17,7 @@ template <class T, layout order = layout::column_major> struct product_by_column
   int64_t start, end; // rows
   csr_matrix<T> a;
   dense_columns<const T, order> b; // its rows count as the indices of A's columns
-  dense_columns<T, layout::column_major> c;
+  dense_columns<T, order> c;
   T alpha, beta;
 };
 
@@ -139,6 +139,10 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
       const V s = sums.of[r], alpha = broadcast_element<V>(p.alpha);
       V result = is_double_complex<T> ? times<T>(s, alpha) : times<T>(alpha, s);
       if (reads_c) result = scaled<rows>(p.alpha, s, p.beta, p.c.template load_row<V>(i, at), r * width % group == 0);
+      if constexpr (order == layout::row_major) {
+        store(p.c.element(i, at), result);
+        continue;
+      }
       T each[width];
       store(each, result);
 #pragma GCC unroll 8
@@ -172,22 +176,25 @@ template <row_kind rows, class T, layout order> static void multiply_groups(cons
 template <row_kind rows, class T> static void multiply_turned(const product_by_columns<T> &p) {
   if (is_double_complex<T> || p.c.last < 4) return multiply_groups<rows>(p);
   const extent used = extent_of(p.a, p.start, p.end);
+  constexpr int64_t height = 64; // rows of C that wait until they are written column by column
   const int64_t lines = used.entries > 0 ? used.columns() : 0, most = lines * sizeof(T) > 1 << 18 ? 8 : 32,
                 ld = std::min(p.c.last, most);
   const bool pays = lines > 0 && lines <= p.end - p.start + used.entries;
-  const work<T> buffer = pays ? obtain<T>(lines * ld) : nullptr;
+  const work<T> buffer = pays ? obtain<T>((lines + height) * ld) : nullptr;
   if (!buffer) return multiply_groups<rows>(p);
+  T *const b = buffer.get() + height * ld, *const c = buffer.get();
   for (int64_t j = 0; j < p.c.last; j += ld) {
     const int64_t columns = std::min(ld, p.c.last - j);
-    copy_block<output::buffer>(lines, columns, strided<T>(buffer.get(), ld),
+    copy_block<output::buffer>(lines, columns, strided<T>(b, ld),
                                strided<const T>(p.b.element(used.first, j), 1, p.b.ld));
-    multiply_groups<rows>(product_by_columns<T, layout::row_major>{p.start,
-                                                                   p.end,
-                                                                   p.a,
-                                                                   {buffer.get() - used.first * ld, ld},
-                                                                   {p.c.element(0, j), p.c.ld, 0, columns},
-                                                                   p.alpha,
-                                                                   p.beta});
+    for (int64_t i = p.start; i < p.end; i += height) {
+      const int64_t count = std::min(height, p.end - i);
+      const strided<T> to(p.c.element(i, j), 1, p.c.ld);
+      if (!is_zero(p.beta)) copy_block<output::buffer>(count, columns, strided<T>(c, ld), to);
+      multiply_groups<rows>(product_by_columns<T, layout::row_major>{
+          i, i + count, p.a, {b - used.first * ld, ld}, {c - i * ld, ld, 0, columns}, p.alpha, p.beta});
+      copy_block<output::buffer>(count, columns, to, strided<const T>(c, ld));
+    }
   }
 }
 
