@@ -29,6 +29,7 @@ template <class T, int n, bool subtracts> struct column_products {
 // is subtracted as a `whole`, or the element begins a sum of negative products.
 template <row_sum order, bool whole, int n, class T>
 static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
+  if (k == 0) return;
   for (; from + n <= end; from += n) {
     using S = abreast<T, n>;
     const column_products<T, n, !whole> products{a.at(0, k), a.at(0, from), a.lda};
@@ -175,10 +176,12 @@ template <int group, class T> struct eight_columns {
   }
 };
 
-// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done.
+// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done. Small matrices spend too much on
+// their diagonal.
 template <int group, int pivot_group, bool in_eights = false, class T>
 static int64_t factor_eights(const square<T> &x) {
   constexpr int count = lanes<reg<T>>;
+  if (x.n < 40) return 0;
   int64_t k = 0;
   for (; x.n - k >= (in_eights ? 16 : 8); k += 8) {
     eight_columns<group, T> columns{x, k};
