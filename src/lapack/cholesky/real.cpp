@@ -6,6 +6,7 @@
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/abreast.h"
+#include "simd/transpose.h"
 #include "simd/unrolled.h"
 
 namespace zelk {
@@ -16,12 +17,11 @@ namespace zelk {
 template <class T, int n, bool subtracts> struct column_products {
   using S = abreast<T, n>;
   static constexpr bool packed = true;
-  const T *x, *y;
-  int64_t lda;
+  const T *x, *const *others;
   template <bool rounded, class V> ZELK_INLINE void add(abreast<V, n> &sum, int64_t i) const {
     const V own = subtracts ? -load<V>(x + i) : load<V>(x + i);
 #pragma GCC unroll 4
-    for (int q = 0; q < n; ++q) sum.of[q] = plain_step::add<T, rounded>(sum.of[q], own, load<V>(y + i + q * lda));
+    for (int q = 0; q < n; ++q) sum.of[q] = plain_step::add<T, rounded>(sum.of[q], own, load<V>(others[q] + i));
   }
 };
 
@@ -32,7 +32,9 @@ static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end)
   if (k == 0) return;
   for (; from + n <= end; from += n) {
     using S = abreast<T, n>;
-    const column_products<T, n, !whole> products{a.at(0, k), a.at(0, from), a.lda};
+    const T *others[n];
+    for (int q = 0; q < n; ++q) others[q] = a.at(0, from + q);
+    const column_products<T, n, !whole> products{a.at(0, k), others};
     S row = each_abreast<T, n>([&](int q) { return load<T>(a.at(k, from + q)); });
     if constexpr (whole) {
       const S sum = sum_row<order>(0, k, products);
@@ -43,6 +45,113 @@ static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end)
     for (int q = 0; q < n; ++q) store(a.at(k, from + q), row.of[q]);
   }
   if constexpr (n > 1) minus_dots<order, whole, 1>(a, k, from, end);
+}
+
+// Four rows, from number k on. Columns pass through them by fours, and lie in the lanes while they are finished.
+template <row_sum order, bool whole, class T> struct four_rows {
+  using V = reg<T, 4>;
+  const square<T> &x;
+  int64_t k;
+  T own[4][4] = {}, scale[4] = {}; // the triangle on the diagonal, by rows
+
+  // What is taken from row r of four columns, or what is left of it, which was `left`.
+  ZELK_INLINE V reduce(int r, const T *const (&columns)[4], V left) const {
+    constexpr int together = whole ? 4 : 2, entries = order.smallest().entries;
+    V sum = whole ? V{} : left;
+    int64_t i = 0;
+    if (k >= entries) {
+      V parts[4];
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; q += together) {
+        using terms = column_products<T, together, !whole>;
+        detail::sums_of<terms, order.stages[0].sums> first;
+        first.clear();
+        i = 0;
+        const auto sums =
+            detail::fill_stages<order, 0>(first, i, k, terms{x.at(0, k + r), columns + q})
+                .template met<meeting::halves, 4>();
+#pragma GCC unroll 4
+        for (int c = 0; c < together; ++c) parts[q + c] = sums.at[0].of[c];
+      }
+      transpose(parts);
+      const V total = (parts[0] + parts[2]) + (parts[1] + parts[3]);
+      sum = whole ? total : left + total;
+    }
+    for (; i < k; i += 4) {
+      V rows[4];
+      across(columns, i, rows);
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) sum = less(sum, load<T>(x.at(i + q, k + r)), rows[q]);
+    }
+    return sum;
+  }
+  static ZELK_INLINE V less(V sum, T element, V row) {
+    return plain_step::add<T, !whole>(sum, broadcast<V>(whole ? element : -element), row);
+  }
+  static ZELK_INLINE void across(const T *const (&columns)[4], int64_t i, V (&rows)[4]) {
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) rows[q] = load<V>(columns[q] + i);
+    transpose(rows);
+  }
+
+  // Finishes rows of four columns. On the diagonal, it gives up where a pivot fails.
+  template <bool on_diagonal> ZELK_INLINE bool finish(const T *const (&columns)[4], V (&rows)[4]) {
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) {
+      V left = reduce(r, columns, rows[r]);
+#pragma GCC unroll 4
+      for (int q = 0; q < r; ++q) left = less(left, own[q][r], rows[q]);
+      if (whole) left = rows[r] - left;
+      if constexpr (on_diagonal) {
+        const T pivot = left[r];
+        if (!(pivot > 0)) return false;
+        scale[r] = 1 / std::sqrt(pivot);
+        rows[r] = left * broadcast<V>(scale[r]);
+        rows[r][r] = std::sqrt(pivot);
+        store(own[r], rows[r]);
+      } else {
+        rows[r] = left * broadcast<V>(scale[r]);
+      }
+    }
+    return true;
+  }
+};
+
+// Rows of U, four at a time, as long as no pivot fails. Returns how many are done. finish_last(k, scale) finishes row k
+// in the last three columns, if they round otherwise.
+template <row_sum order, bool whole, class T, class Finish>
+static int64_t factor_fours(const square<T> &x, const Finish &finish_last) {
+  using V = reg<T, 4>;
+  int64_t k = 0;
+  for (; x.n - k >= 8; k += 4) {
+    four_rows<order, whole, T> four{x, k};
+    T corner[4][4] = {};
+    V rows[4];
+    const T *columns[4];
+    for (int j = 0; j < 4; ++j) {
+      std::copy_n(anywhere(x.at(k, k + j)), j + 1, corner[j]);
+      columns[j] = x.at(0, k + j);
+    }
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) rows[q] = load<V>(corner[q]);
+    transpose(rows);
+    if (!four.template finish<true>(columns, rows)) break;
+    for (int j = 0; j < 4; ++j) {
+      for (int i = 0; i <= j; ++i) store(x.at(k + i, k + j), four.own[i][j]);
+    }
+    const int64_t end = x.n - (whole ? 3 : 0);
+    for (int64_t p = k + 4; p < end; p += 4) {
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) columns[q] = x.at(0, std::min(p + q, end - 1));
+      four.across(columns, k, rows);
+      four.template finish<false>(columns, rows);
+      transpose(rows);
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) store(x.at(k, std::min(p + q, end - 1)), rows[q]);
+    }
+    for (int r = 0; r < 4; ++r) finish_last(k + r, four.scale[r]);
+  }
+  return k;
 }
 
 // ---- L: rows lie in the lanes ----
@@ -200,7 +309,8 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
       return x.diagonal(k);
     };
     factor(
-        x, true, info, [&](int64_t k) { return reduce(k, k, k + 1); }, [&](int64_t k) { reduce(k, k + 1, x.n); });
+        x, true, info, [&](int64_t k) { return reduce(k, k, k + 1); }, [&](int64_t k) { reduce(k, k + 1, x.n); },
+        factor_fours<by_quarters<T>, false>(x, [](int64_t, T) {}));
   } else {
     const auto reduce = [&](int64_t k) {
       const auto own = [&](int64_t l) { return load<T>(x.at(k, l)); };
@@ -239,13 +349,21 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) {
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) {
-  const auto reduce = [&](int64_t k) {
+  const auto reduce_from = [&](int64_t k, int64_t p) {
     const int64_t grouped = k + (x.n - k) / 4 * 4;
-    minus_dots<by_lanes<T>, true, 4>(x, k, k, grouped);
+    minus_dots<by_lanes<T>, true, 4>(x, k, p, grouped);
     minus_dots<by_quarters<T>, false, 2>(x, k, grouped, x.n);
+  };
+  const auto reduce = [&](int64_t k) {
+    reduce_from(k, k);
     return x.diagonal(k);
   };
-  factor(x, true, info, reduce, [](int64_t) {});
+  const auto finish_last = [&](int64_t k, T scale) {
+    reduce_from(k, x.n - 3);
+    for (int64_t p = x.n - 3; p < x.n; ++p) store(x.at(k, p), load<T>(x.at(k, p)) * scale);
+  };
+  factor(
+      x, true, info, reduce, [](int64_t) {}, factor_fours<by_lanes<T>, true>(x, finish_last));
 }
 
 } // namespace zelk
