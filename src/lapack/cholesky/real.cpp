@@ -13,7 +13,11 @@ namespace zelk {
 
 // ---- U: a row takes dot products of columns ----
 
-// Products of a column with n others, abreast.
+template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v) {
+  return sum_row<by_quarters<T>>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
+}
+
+// Products of a column with n others, abreast. They are added, or taken away.
 template <class T, int n, bool subtracts> struct column_products {
   using S = abreast<T, n>;
   static constexpr bool packed = true;
@@ -25,90 +29,78 @@ template <class T, int n, bool subtracts> struct column_products {
   }
 };
 
-// Takes column k's products with columns `from` to `end` - 1 from the elements of row k there, n at a time. Their sum
-// is subtracted as a `whole`, or the element begins a sum of negative products.
-template <row_sum order, bool whole, int n, class T>
-static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
-  if (k == 0) return;
-  for (; from + n <= end; from += n) {
-    using S = abreast<T, n>;
-    const T *others[n];
-    for (int q = 0; q < n; ++q) others[q] = a.at(0, from + q);
-    const column_products<T, n, !whole> products{a.at(0, k), others};
-    S row = each_abreast<T, n>([&](int q) { return load<T>(a.at(k, from + q)); });
-    if constexpr (whole) {
-      const S sum = sum_row<order>(0, k, products);
-      row = each_abreast<T, n>([&](int q) { return row.of[q] - sum.of[q]; });
-    } else {
-      row = sum_row<order>(0, k, products, row);
-    }
-    for (int q = 0; q < n; ++q) store(a.at(k, from + q), row.of[q]);
-  }
-  if constexpr (n > 1) minus_dots<order, whole, 1>(a, k, from, end);
-}
-
-// Four rows, from number k on. Columns pass through them by fours, and lie in the lanes while they are finished.
+// Four rows, from number k on. Columns pass through them by fours: first their sums lie in the lanes, then they do
+// themselves.
 template <row_sum order, bool whole, class T> struct four_rows {
   using V = reg<T, 4>;
   const square<T> &x;
   int64_t k;
-  T own[4][4] = {}, scale[4] = {}; // the triangle on the diagonal, by rows
+  T own[4][4] = {}, scale[4] = {}; // the triangle on the diagonal, by rows, and the reciprocals of its pivots
 
-  // What is taken from row r of four columns, or what is left of it, which was `left`.
-  ZELK_INLINE V reduce(int r, const T *const (&columns)[4], V left) const {
-    constexpr int together = whole ? 4 : 2, entries = order.smallest().entries;
-    V sum = whole ? V{} : left;
-    int64_t i = 0;
-    if (k >= entries) {
-      V parts[4];
-#pragma GCC unroll 4
-      for (int q = 0; q < 4; q += together) {
-        using terms = column_products<T, together, !whole>;
-        detail::sums_of<terms, order.stages[0].sums> first;
-        first.clear();
-        i = 0;
-        const auto sums =
-            detail::fill_stages<order, 0>(first, i, k, terms{x.at(0, k + r), columns + q})
-                .template met<meeting::halves, 4>();
-#pragma GCC unroll 4
-        for (int c = 0; c < together; ++c) parts[q + c] = sums.at[0].of[c];
-      }
-      transpose(parts);
-      const V total = (parts[0] + parts[2]) + (parts[1] + parts[3]);
-      sum = whole ? total : left + total;
-    }
-    for (; i < k; i += 4) {
-      V rows[4];
-      across(columns, i, rows);
-#pragma GCC unroll 4
-      for (int q = 0; q < 4; ++q) sum = less(sum, load<T>(x.at(i + q, k + r)), rows[q]);
-    }
-    return sum;
-  }
-  static ZELK_INLINE V less(V sum, T element, V row) {
-    return plain_step::add<T, !whole>(sum, broadcast<V>(whole ? element : -element), row);
-  }
-  static ZELK_INLINE void across(const T *const (&columns)[4], int64_t i, V (&rows)[4]) {
+  // Rows i to i + 3 of four columns, and back.
+  static ZELK_INLINE void load_rows(const T *const (&columns)[4], int64_t i, V (&rows)[4]) {
 #pragma GCC unroll 4
     for (int q = 0; q < 4; ++q) rows[q] = load<V>(columns[q] + i);
     transpose(rows);
   }
+  static ZELK_INLINE void store_rows(T *const (&columns)[4], int64_t i, V (&rows)[4]) {
+    transpose(rows);
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) store(columns[q] + i, rows[q]);
+  }
 
-  // Finishes rows of four columns. On the diagonal, it gives up where a pivot fails.
+  // One more product in the sum: it is added, or taken away.
+  static ZELK_INLINE V take(V sum, T element, V row) {
+    return plain_step::add<T, !whole>(sum, broadcast<V>(whole ? element : -element), row);
+  }
+
+  // The sum of row k + r's products with the rows before k. What isn't subtracted as a whole begins with the row
+  // itself.
+  ZELK_INLINE V sum_before(int r, const T *const (&columns)[4], V row) const {
+    constexpr int together = whole ? 4 : 2; // columns whose sums stay in registers
+    using terms = column_products<T, together, !whole>;
+    V sum = whole ? V{} : row;
+    int64_t i = 0;
+    if (k >= order.smallest().entries) {
+      V parts[4];
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; q += together) {
+        detail::sums_of<terms, order.stages[0].sums> first;
+        first.clear();
+        i = 0;
+        const auto last = detail::fill_stages<order, 0>(first, i, k, terms{x.at(0, k + r), columns + q});
+        const auto four = last.template met<meeting::halves, 4>();
+#pragma GCC unroll 4
+        for (int c = 0; c < together; ++c) parts[q + c] = four.at[0].of[c];
+      }
+      transpose(parts);
+      const V total = (parts[0] + parts[2]) + (parts[1] + parts[3]);
+      sum = whole ? total : row + total;
+    }
+    for (; i < k; i += 4) {
+      V rows[4];
+      load_rows(columns, i, rows);
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) sum = take(sum, load<T>(x.at(i + q, k + r)), rows[q]);
+    }
+    return sum;
+  }
+
+  // Finishes what four columns have in these rows. On the diagonal, it gives up where a pivot fails.
   template <bool on_diagonal> ZELK_INLINE bool finish(const T *const (&columns)[4], V (&rows)[4]) {
 #pragma GCC unroll 4
     for (int r = 0; r < 4; ++r) {
-      V left = reduce(r, columns, rows[r]);
+      V left = sum_before(r, columns, rows[r]);
 #pragma GCC unroll 4
-      for (int q = 0; q < r; ++q) left = less(left, own[q][r], rows[q]);
+      for (int q = 0; q < r; ++q) left = take(left, own[q][r], rows[q]);
       if (whole) left = rows[r] - left;
       if constexpr (on_diagonal) {
-        const T pivot = left[r];
+        const T pivot = left[r], root = std::sqrt(pivot);
         if (!(pivot > 0)) return false;
-        scale[r] = 1 / std::sqrt(pivot);
+        scale[r] = 1 / root;
         rows[r] = left * broadcast<V>(scale[r]);
-        rows[r][r] = std::sqrt(pivot);
         store(own[r], rows[r]);
+        own[r][r] = root;
       } else {
         rows[r] = left * broadcast<V>(scale[r]);
       }
@@ -117,37 +109,35 @@ template <row_sum order, bool whole, class T> struct four_rows {
   }
 };
 
-// Rows of U, four at a time, as long as no pivot fails. Returns how many are done. finish_last(k, scale) finishes row k
-// in the last three columns, if they round otherwise.
+// Rows of U, four at a time, as long as no pivot fails. Returns how many are done. Where sums are subtracted as a
+// whole, finish_last(k, scale) takes row k in the last three columns, some of which round otherwise.
 template <row_sum order, bool whole, class T, class Finish>
 static int64_t factor_fours(const square<T> &x, const Finish &finish_last) {
   using V = reg<T, 4>;
+  if (x.n < (whole ? 32 : 16)) return 0;
   int64_t k = 0;
   for (; x.n - k >= 8; k += 4) {
     four_rows<order, whole, T> four{x, k};
-    T corner[4][4] = {};
     V rows[4];
-    const T *columns[4];
-    for (int j = 0; j < 4; ++j) {
-      std::copy_n(anywhere(x.at(k, k + j)), j + 1, corner[j]);
-      columns[j] = x.at(0, k + j);
-    }
+    T *columns[4], corner[4][4] = {}; // the other triangle isn't read
 #pragma GCC unroll 4
-    for (int q = 0; q < 4; ++q) rows[q] = load<V>(corner[q]);
-    transpose(rows);
-    if (!four.template finish<true>(columns, rows)) break;
-    for (int j = 0; j < 4; ++j) {
-      for (int i = 0; i <= j; ++i) store(x.at(k + i, k + j), four.own[i][j]);
+    for (int q = 0; q < 4; ++q) {
+      columns[q] = x.at(0, k + q);
+      std::copy_n(anywhere(columns[q] + k), q + 1, corner[q]);
     }
-    const int64_t end = x.n - (whole ? 3 : 0);
+    four.load_rows({corner[0], corner[1], corner[2], corner[3]}, 0, rows);
+    if (!four.template finish<true>(columns, rows)) break;
+    for (int i = 0; i < 4; ++i) {
+      for (int j = i; j < 4; ++j) store(columns[j] + k + i, four.own[i][j]);
+    }
+
+    const int64_t end = whole ? x.n - 3 : x.n;
     for (int64_t p = k + 4; p < end; p += 4) {
 #pragma GCC unroll 4
       for (int q = 0; q < 4; ++q) columns[q] = x.at(0, std::min(p + q, end - 1));
-      four.across(columns, k, rows);
+      four.load_rows(columns, k, rows);
       four.template finish<false>(columns, rows);
-      transpose(rows);
-#pragma GCC unroll 4
-      for (int q = 0; q < 4; ++q) store(x.at(k, std::min(p + q, end - 1)), rows[q]);
+      four.store_rows(columns, k, rows);
     }
     for (int r = 0; r < 4; ++r) finish_last(k + r, four.scale[r]);
   }
@@ -304,12 +294,14 @@ static int64_t factor_eights(const square<T> &x) {
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) {
   if (upper) {
-    const auto reduce = [&](int64_t k, int64_t from, int64_t end) {
-      minus_dots<by_quarters<T>, false, 2>(x, k, from, end);
-      return x.diagonal(k);
+    const auto reduced = [&](int64_t k, int64_t p) {
+      return minus_dot(k, x.at(0, k), x.at(0, p), load<T>(x.at(k, p)));
+    };
+    const auto finish = [&](int64_t k) {
+      for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
     };
     factor(
-        x, true, info, [&](int64_t k) { return reduce(k, k, k + 1); }, [&](int64_t k) { reduce(k, k + 1, x.n); },
+        x, true, info, [&](int64_t k) { return reduced(k, k); }, finish,
         factor_fours<by_quarters<T>, false>(x, [](int64_t, T) {}));
   } else {
     const auto reduce = [&](int64_t k) {
@@ -349,10 +341,14 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) {
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) {
-  const auto reduce_from = [&](int64_t k, int64_t p) {
+  const auto reduce_from = [&](int64_t k, int64_t from) {
     const int64_t grouped = k + (x.n - k) / 4 * 4;
-    minus_dots<by_lanes<T>, true, 4>(x, k, p, grouped);
-    minus_dots<by_quarters<T>, false, 2>(x, k, grouped, x.n);
+    for (int64_t p = from; k > 0 && p < x.n; ++p) {
+      const in_a_row<T> own{x.at(0, k)}, other{x.at(0, p)};
+      const T value = load<T>(x.at(k, p));
+      store(x.at(k, p), p < grouped ? value - sum_row<by_lanes<T>>(0, k, products_of(own, other))
+                                    : minus_dot(k, own.at, other.at, value));
+    }
   };
   const auto reduce = [&](int64_t k) {
     reduce_from(k, k);
