@@ -1,6 +1,6 @@
 // General matrices times row-major ones: a row of C stays in registers while all entries of its row of A pass.
 #include "simd/lanes.h"
-#include "spblas/mm/product.h"
+#include "spblas/mm/turned.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -93,7 +93,7 @@ template <row_rounding, class V, class T> ZELK_INLINE void add_one(split<V> &c, 
 
 // Finishes `tile` registers of columns of a row.
 template <row_rounding how, int tile, class T, class Columns>
-ZELK_INLINE void multiply_tile(const mm_product<T, layout::row_major> &p, const csr_row<T> &row, index_t own, int64_t j,
+ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, index_t own, int64_t j,
                                Columns columns) {
   constexpr int width = lanes<typename Columns::V>;
   T *const to = p.c.element(own, j);
@@ -127,7 +127,7 @@ ZELK_INLINE void multiply_tile(const mm_product<T, layout::row_major> &p, const 
 
 // `rest` is for the last columns, fewer than four.
 template <row_rounding how, row_rounding rest, class T>
-static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_product<T, layout::row_major> p) {
+static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_product<T> p) {
   constexpr int width = 32 / sizeof(real_of<T>), tile = is_complex<T> ? 2 : 4;
   for (int64_t i = first; i < last; ++i) {
     const index_t own = p.own_column(i);
@@ -152,7 +152,7 @@ static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_produ
 }
 
 template <class T>
-static void multiply_by_rows(int64_t first, int64_t last, int64_t n, const mm_product<T, layout::row_major> &p) {
+static void multiply_by_rows(int64_t first, int64_t last, int64_t n, const mm_product<T> &p) {
   using enum row_rounding;
   constexpr bool is_single = sizeof(real_of<T>) == 4;
   bool rounds = n == 4 || n == 8 || (is_single && n == 16);
@@ -168,7 +168,7 @@ static void multiply_by_rows(int64_t first, int64_t last, int64_t n, const mm_pr
 template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, n = *in.n;
   if (last <= first || n < 1) return;
-  multiply_by_rows(first, last, n, mm_product<T, layout::row_major>(in, me, 0, n, true));
+  multiply_by_rows(first, last, n, mm_product<T>(in, me, 0, n, true));
 }
 
 } // namespace zelk::ZELK_WIDTH

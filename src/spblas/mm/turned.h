@@ -1,0 +1,99 @@
+// Products with column-major matrices, as products with row-major ones: some columns at a time go through a buffer, where
+// they lie side by side. An entry of A then meets them all in registers, and their cache lines are read once.
+#pragma once
+
+#include "dense/copies.h"
+#include "frame/work.h"
+#include "spblas/mm/product.h"
+
+namespace zelk::ZELK_WIDTH {
+
+// How much of B a matrix asks for.
+struct extent {
+  int64_t entries = 0;
+  index_t columns = 0; // up to the last that has an entry
+};
+
+template <class T> extent extent_of(const csr_matrix<T> &a, int64_t m) {
+  using I = reg<index_t>;
+  extent all;
+  I last = I{} + (a.first_column - 1);
+  const auto look = [&](I columns) { last = columns > last ? columns : last; };
+  for (int64_t i = 0; i < m;) {
+    int64_t p = a.begins[i], end = std::max<int64_t>(a.ends[i], p);
+    while (++i < m && a.begins[i] == end) end = std::max<int64_t>(a.ends[i], end); // most rows follow each other
+    all.entries += end - p;
+    for (; p <= end - lanes<I>; p += lanes<I>) look(load<I>(a.columns + p));
+    for (; p < end; ++p) look(I{} + index_t(a.columns[p]));
+  }
+  for (int l = 0; l < lanes<I>; ++l) all.columns = std::max<index_t>(all.columns, last[l] - a.first_column + 1);
+  return all;
+}
+
+// Calls multiply(arguments) for row-major matrices, once or several times: `in` may have column-major ones.
+template <member me, class T, class Multiply>
+ZELK_INLINE void by_rows(mm_arguments<T> in, const Multiply &multiply) {
+  if constexpr (me.layout == layout::row_major) return multiply(in);
+  const int64_t first = int64_t(*in.first) - 1, last = *in.last, ldb = *in.ldb, ldc = *in.ldc, m = *in.m;
+  const T *const b = in.b;
+  T *const c = in.c;
+  int64_t rows_b = m, rows_c = m;
+  bool pays = last - first > 1 && m > 0;
+  if (pays && me.transposes()) {
+    rows_c = *in.k;
+  } else if (pays) {
+    const extent a = extent_of(csr_matrix<T>(true, in.val, in.indx, in.pntrb, in.pntre, me.base), m);
+    if (!me.is_mirrored() && !me.is_unit()) rows_b = a.columns; // otherwise rows of A meet their own rows of B, too
+    pays = a.columns <= rows_b && rows_b <= m + a.entries;
+  }
+  // Lines fill registers, or halves. Few columns at a time keep the buffers of large matrices in the cache.
+  const auto filled = [](int64_t columns) {
+    constexpr int64_t some = std::max<int64_t>(16 / sizeof(T), 2);
+    return (columns + some - 1) / some * some;
+  };
+  const int64_t rows = rows_b + rows_c, most = rows * sizeof(T) > 1 << 18 ? 8 : 32;
+  const index_t ld = filled(std::min(last - first, most)), one = 1;
+  index_t count = 1;
+  in.first = &one;
+  in.last = &count;
+  const work<T> buffer = pays ? obtain<T>(rows * ld) : nullptr;
+  if (!buffer) { // a single column is a matrix with rows of one element
+    in.ldb = in.ldc = &one;
+    for (int64_t j = first; j < last; ++j) {
+      in.b = b + j * ldb;
+      in.c = c + j * ldc;
+      multiply(in);
+    }
+    return;
+  }
+
+  T *const b_rows = buffer.get(), *const c_rows = b_rows + rows_b * ld;
+  in.ldb = in.ldc = &ld;
+  in.b = b_rows;
+  in.c = c_rows;
+  for (int64_t j = first; j < last; j += most) {
+    const int64_t columns = std::min(most, last - j);
+    count = filled(columns);
+    // The last column also stands for those that are missing: other numbers might raise flags.
+    const auto turn = [=](int64_t lines, T *to, const T *from, int64_t ld_from) {
+      copy_block<output::buffer>(lines, columns, strided<T>(to, ld), strided<const T>(from, 1, ld_from));
+      from += (columns - 1) * ld_from;
+      for (int64_t i = columns; i < count; ++i)
+        copy_block<output::buffer>(lines, 1, strided<T>(to + i, ld), strided<const T>(from, 1));
+    };
+    turn(rows_b, b_rows, b + j * ldb, ldb);
+    if (!is_zero(*in.beta)) turn(rows_c, c_rows, c + j * ldc, ldc);
+    multiply(in);
+    copy_block<output::buffer>(rows_c, columns, strided<T>(c + j * ldc, 1, ldc), strided<const T>(c_rows, ld));
+  }
+}
+
+} // namespace zelk::ZELK_WIDTH
+
+// Defines the members of a list: multiply<member>(arguments) does the work, by rows.
+#define ZELK_DEFINE_MMOUT_PAR(T, name)                                                                                 \
+  void ZELK_SPBLAS(name##__mmout_par) ZELK_MMOUT_PAR_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
+    constexpr zelk::member me = zelk::member_named(#name);                                                             \
+    zelk::ZELK_WIDTH::by_rows<me, T>({first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta},     \
+                                     [](const auto &in) { zelk::ZELK_WIDTH::multiply<me, T>(in); });                   \
+  }
