@@ -14,7 +14,7 @@ template <bool conjugates, class T> static void multiply_by_columns(int64_t m, c
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
-    p.a.prefetch_behind(row);
+    p.prefetch_behind(row, own);
     p.template for_columns<1>([&]<class V>(abreast<V, 1>, int64_t j) __attribute__((always_inline)) {
       const column_terms<V, part::all, T, layout::row_major, step> terms{row, p.b.from(j), own};
       const V sum = sum_row<row_order<T>>(row.begin, row.end, terms);

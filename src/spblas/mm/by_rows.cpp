@@ -132,7 +132,7 @@ static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_produ
   for (int64_t i = first; i < last; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
-    p.a.prefetch_behind(row);
+    p.prefetch_behind(row, own);
     int64_t j = 0;
     for (; j <= n - tile * width; j += tile * width) multiply_tile<how, tile>(p, row, own, j, some_columns<T, width>{});
     if (tile > 2 && j <= n - 2 * width) {

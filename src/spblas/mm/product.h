@@ -34,6 +34,17 @@ template <class T, layout order = layout::row_major> struct mm_product : dense_s
 
   ZELK_INLINE index_t own_column(int64_t i) const { return i + a.first_column; }
 
+  // Asks for what comes next: entries of A, and the rows that belong to the diagonal some rows further on, since most
+  // matrices have their entries near it.
+  template <bool updates_c = false> ZELK_INLINE void prefetch_behind(const csr_row<T> &row, index_t own) const {
+    a.prefetch_behind(row);
+    constexpr int64_t line = 64 / sizeof(T); // shorter rows come by themselves
+    for (int64_t j = this->c.first; j + line <= this->c.last; j += line) {
+      __builtin_prefetch(this->b.element(own + 16, j));
+      if (updates_c) __builtin_prefetch(this->c.element(own + 16, j));
+    }
+  }
+
   // An entry of A times alpha: an element, or throughout a register.
   template <class V = T> ZELK_INLINE V scaled(T value) const {
     const V a = throughout<V>(value);

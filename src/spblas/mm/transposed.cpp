@@ -32,7 +32,7 @@ multiply_transposed(int64_t m, const mm_product<T> p, groups in, diagonal_side l
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     if (row.begin >= row.end && !is_unit) continue;
-    p.a.prefetch_behind(row);
+    p.template prefetch_behind<true>(row, own);
     const int64_t grouped = end_of_groups(row, in);
     p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
       const V alpha = broadcast_element<V>(p.alpha);

@@ -56,7 +56,7 @@ static void multiply_triangle(int64_t m, const mm_product<T> p, diagonal_side le
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
-    p.a.prefetch_behind(row);
+    p.prefetch_behind(row, own);
     const bool takes_back = has_any(row, left_out, own); // taking 0 away changes nothing
     p.template for_columns<tile<T>>([&]<class V, int n>(abreast<V, n> none,
                                                                int64_t j) __attribute__((always_inline)) {
@@ -84,7 +84,7 @@ static void multiply_skew(int64_t m, const mm_product<T> p, diagonal_side left_o
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
-    p.a.prefetch_behind(row);
+    p.prefetch_behind(row, own);
     p.template for_columns<tile<T>>([&](auto none, int64_t j) __attribute__((always_inline)) {
       p.store_c(own, j, whole_row(p, row, own, j, none));
     });
@@ -92,7 +92,7 @@ static void multiply_skew(int64_t m, const mm_product<T> p, diagonal_side left_o
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
-    p.a.prefetch_behind(row);
+    p.template prefetch_behind<true>(row, own);
     p.template for_columns<tile<T>>([&]<class V, int n>(abreast<V, n>,
                                                                int64_t j) __attribute__((always_inline)) {
       using S = abreast<V, n>;

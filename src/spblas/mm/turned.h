@@ -1,5 +1,5 @@
-// Products with column-major matrices, as products with row-major ones: some columns at a time go through a buffer, where
-// they lie side by side. An entry of A then meets them all in registers, and their cache lines are read once.
+// Products with column-major matrices, as products with row-major ones: some columns at a time go through a buffer,
+// where they lie side by side. An entry of A then meets them all in registers, and their cache lines are read once.
 #pragma once
 
 #include "dense/copies.h"
