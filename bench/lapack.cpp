@@ -1,5 +1,5 @@
-// Dense factors and norms: against the fused multiply-adds that the processor can do in registers, norms against reading
-// their matrix.
+// Dense factors and norms: against the fused multiply-adds that the processor can do in registers, norms against
+// reading their matrix.
 #include <random>
 
 #include "bench/support/limits.h"

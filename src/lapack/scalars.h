@@ -51,8 +51,7 @@ template <class V> ZELK_INLINE V hypot_apart(V larger, V smaller) {
   const V t = smaller / larger, q = t * t, u = q * q;
   const V even =
       ((-0.010412493633957803 * u + -0.02048934331153516) * u + -0.03906248565559298) * u + -0.12499999999895438;
-  const V odd =
-      ((0.015813828177262422 * u + 0.02734307994212597) * u + 0.06249999982708096) * u + 0.49999999999999756;
+  const V odd = ((0.015813828177262422 * u + 0.02734307994212597) * u + 0.06249999982708096) * u + 0.49999999999999756;
   return larger + larger * (even * u + odd * q);
 }
 template <class V> ZELK_INLINE V hypot_close(V x, V y) {

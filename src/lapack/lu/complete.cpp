@@ -36,7 +36,8 @@ template <class V> ZELK_INLINE lane_type<V> largest_lane(V v) {
   }
 }
 
-// Compares the elements of some columns, from column j on, after it has taken l times row u from them, if there is an l.
+// Compares the elements of some columns, from column j on, after it has taken l times row u from them, if there is an
+// l.
 template <class T, int wide, bool updates>
 static void pass_columns(int64_t rows, const T *l, const T *u, T *c, int64_t ld, int64_t j, candidate<T> &next) {
   T factors[wide];
@@ -120,9 +121,8 @@ template <class T> static void factor ZELK_GETC2_ARGS(T) {
     raise(k, measure(load<T>(diagonal)));
     const pivot<T> by(load<T>(diagonal), false);
     const int64_t left = order - k - 1;
-    each_register<T>(1, left + 1, [&](auto v, int64_t i) {
-      store(diagonal + i, by.apply(load<decltype(v)>(diagonal + i)));
-    });
+    each_register<T>(1, left + 1,
+                     [&](auto v, int64_t i) { store(diagonal + i, by.apply(load<decltype(v)>(diagonal + i))); });
     next = pass_square<T, true>(left, diagonal + 1, diagonal + ld, diagonal + ld + 1, ld, k + 1);
   }
   const T last = load<T>(a + (order - 1) * (ld + 1));
