@@ -81,6 +81,9 @@ static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_
   } else if constexpr (is_complex<T>) {
     add_transposed<me>(int64_t(first) - 1, last, alpha, a, x, stored_y);
   } else {
+    const int64_t begin = int64_t(first) - 1;
+    const auto in_turn = [&](int64_t i, int64_t end) { spread_in_turn<me, T>(i, end, alpha, a, stored_x, stored_y); };
+    if (last - begin <= foreseen_rows) return in_turn(begin, last);
     row_run<T> run;
     T factors[run.room];
     auto at_once = [&](int64_t i) {
@@ -89,8 +92,7 @@ static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_
       scatter<T>(run, factors, stored_y);
       return true;
     };
-    walk_runs(int64_t(first) - 1, last, run.rows, at_once,
-              [&](int64_t i, int64_t end) { spread_in_turn<me, T>(i, end, alpha, a, stored_x, stored_y); });
+    walk_runs(begin, last, run.rows, at_once, in_turn);
   }
 }
 
