@@ -46,8 +46,9 @@ template <class T, layout order = layout::row_major> struct mm_product : dense_s
   }
 
   // An entry of A times alpha: an element, or throughout a register.
-  template <class V = T> ZELK_INLINE V scaled(T value) const {
-    const V a = throughout<V>(value);
+  template <class V = T> ZELK_INLINE V scaled(T value) const { return scaled_all(throughout<V>(value)); }
+  // Several entries, or their parts apart.
+  template <class V> ZELK_INLINE V scaled_all(V a) const {
     return is_complex<T> && conjugates ? scaled_entry<true>(this->alpha, a) : scaled_entry(this->alpha, a);
   }
   // The same with the roundings of what is taken away again.
