@@ -46,8 +46,14 @@ ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, in
     const T *line[8];
 #pragma GCC unroll 8
     for (int e = 0; e < 8; ++e) {
-      value[e] = p.scaled(row.value(k + e));
+      if constexpr (!is_complex<T>) value[e] = p.scaled(row.value(k + e));
       line[e] = p.b.element(row.columns[k + e], j);
+    }
+    if constexpr (is_complex<T>) { // by way of memory, from where a part reaches all lanes at once
+      using V = reg<real_of<T>>;
+#pragma GCC unroll 4
+      for (int e = 0; e < 8; e += sizeof(V) / sizeof(T)) store(value + e, p.scaled_all(load<V>(row.values + k + e)));
+      asm("" : "+m"(value));
     }
     add_eight<how>(
         c, [&](int e) __attribute__((always_inline)) { return value[e]; },
