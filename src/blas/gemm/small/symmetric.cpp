@@ -34,29 +34,30 @@ template <class T> static column_factors<T> factors_of(const small_symmetric<T> 
   return {x.alpha, x.a + (stored ? j * x.lda : j), stored ? 1 : x.lda, x.hermitian && !stored};
 }
 
-template <class T> static void column_from_right(const small_symmetric<T> &x, int64_t j) {
-  start_column(x, j);
+// All other columns of B, for rows from `row` on.
+template <class T> static void add_beside_diagonal(const small_symmetric<T> &x, int64_t row, int64_t j) {
   const auto add = [&](int64_t from, int64_t count, bool stored) {
     column_factors<T> factors = factors_of(x, j, stored);
     factors.elements += from * factors.step;
-    add_columns(x.m, count, x.b + from * x.ldb, x.ldb, factors, x.c + j * x.ldc);
+    add_columns(x.m - row, count, x.b + row + from * x.ldb, x.ldb, factors, x.c + row + j * x.ldc);
   };
   add(0, j, x.upper);
   add(j + 1, x.n - 1 - j, !x.upper);
 }
 
-// The same for a few columns of B, while a register of each is at hand. There are no eight that would go together.
-constexpr int64_t few_columns = 8;
+// The same for the first rows and a few columns of B, while a register of each is at hand: so few that no eight go
+// together, which makes no difference for single precision.
+template <class T> constexpr int64_t few_columns = 8;
+template <> constexpr int64_t few_columns<float> = 16;
 
-template <class T> static void few_columns_from_right(const small_symmetric<T> &x) {
-  T factor[few_columns][few_columns];
+template <class T> static void add_few_columns(const small_symmetric<T> &x, int64_t rows) {
+  T factor[few_columns<T>][few_columns<T>];
   for (int64_t j = 0; j < x.n; ++j) {
-    start_column(x, j);
     for (int64_t l = 0; l < j; ++l) factor[j][l] = factors_of(x, j, x.upper).at(l, false);
     for (int64_t l = j + 1; l < x.n; ++l) factor[j][l] = factors_of(x, j, !x.upper).at(l, false);
   }
-  in_lanes<T, 4>(0, x.m, [&]<class N>(N, int64_t i) {
-    N b[few_columns];
+  in_lanes<T, 4>(0, rows, [&]<class N>(N, int64_t i) {
+    N b[few_columns<T>];
     for (int64_t l = 0; l < x.n; ++l) b[l] = load_lanes<N>(x.b + i + l * x.ldb);
     for (int64_t j = 0; j < x.n; ++j) {
       T *const c = x.c + i + j * x.ldc;
@@ -69,9 +70,13 @@ template <class T> static void few_columns_from_right(const small_symmetric<T> &
 }
 
 template <class T> static void columns_from_right(const small_symmetric<T> &x) {
-  const bool rounds_last = std::is_same_v<T, zelk_complex_float> && x.m % 4 != 0; // in another way
-  if (x.n > 1 && x.n <= few_columns && !rounds_last) return few_columns_from_right(x);
-  for (int64_t j = 0; j < x.n; ++j) column_from_right(x, j);
+  for (int64_t j = 0; j < x.n; ++j) start_column(x, j);
+  int64_t row = 0;
+  if (x.n > 1 && x.n <= few_columns<T>) {
+    row = std::is_same_v<T, zelk_complex_float> ? x.m / 4 * 4 : x.m; // the rows behind fours round in another way
+    if (row > 0) add_few_columns(x, row);
+  }
+  for (int64_t j = 0; j < x.n && row < x.m; ++j) add_beside_diagonal(x, row, j);
 }
 
 // ---- S on the left: every stored column serves as a column and as a row ----

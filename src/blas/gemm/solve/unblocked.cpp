@@ -97,6 +97,7 @@ template <class T, int cols> static void solve_abreast(const triangular_call<T> 
   for_strips<4>(x.m, [&](int64_t done, auto strip) {
     constexpr int width = strip;
     const auto row = [&](int l) { return forward ? done + l : x.m - 1 - done - l; };
+    const auto element = [&](int64_t i, int l) { return x.a + i + row(l) * x.lda; };
     E solved[width][cols];
 #pragma GCC unroll 4
     for (int l = 0; l < width; ++l) {
@@ -105,8 +106,8 @@ template <class T, int cols> static void solve_abreast(const triangular_call<T> 
         T *const to = b + row(l) + q * x.ldb;
         E t = load_lanes<E>(to);
 #pragma GCC unroll 4
-        for (int k = 0; k < l; ++k) t = subtract(t, solved[k][q], load_lanes<E>(x.element(row(l), row(k))));
-        if (!x.unit) t = divided(t, x.value(row(l), row(l)));
+        for (int k = 0; k < l; ++k) t = subtract(t, solved[k][q], load_lanes<E>(element(row(l), k)));
+        if (!x.unit) t = divided(t, load<T>(element(row(l), l)));
         solved[l][q] = t;
         store_lanes(to, t);
       }
@@ -114,7 +115,7 @@ template <class T, int cols> static void solve_abreast(const triangular_call<T> 
     const auto take_out = [&]<class N>(N, int64_t i) __attribute__((always_inline)) {
       N a[width];
 #pragma GCC unroll 4
-      for (int l = 0; l < width; ++l) a[l] = load_lanes<N>(x.element(i, row(l)));
+      for (int l = 0; l < width; ++l) a[l] = load_lanes<N>(element(i, l));
 #pragma GCC unroll 4
       for (int q = 0; q < cols; ++q) {
         T *const to = b + i + q * x.ldb;
