@@ -2,14 +2,24 @@
 // own. In which order a sum adds up depends on the mean length of the rows, and on the column's group: columns go in
 // fours, and those behind the last four form a group of their own.
 #include "dense/columns.h"
+#include "dense/copies.h"
+#include "frame/work.h"
 #include "rounding/orders.h"
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "simd/abreast.h"
-#include "storage/csr.h"
+#include "storage/extent.h"
 #include "zelk_avx2/sparse_mm.h"
 
 namespace zelk::ZELK_WIDTH {
+
+constexpr int most_columns = 8; // that share a walk over all rows
+
+// Rows of B for columns that go together: with `rows`, an entry of A finds its elements side by side.
+template <class T> struct turned_columns {
+  work<T> rows;
+  int64_t begin = 0, end = 0; // as A's columns count
+};
 
 template <class T> struct product_by_columns {
   int64_t start, end; // rows
@@ -17,6 +27,7 @@ template <class T> struct product_by_columns {
   dense_columns<const T, layout::column_major> b; // its rows count as the indices of A's columns
   dense_columns<T, layout::column_major> c;
   T alpha, beta;
+  turned_columns<T> turned = {};
 };
 
 template <class T> inline constexpr bool is_double_complex = std::is_same_v<T, zelk_complex_double>;
@@ -55,7 +66,7 @@ template <class T, class V> static ZELK_INLINE V replace_first(V v, V first) {
 }
 
 // A row's entries times rows of B, in so many registers of columns that belong to groups of the same size.
-template <class T, class V, int registers, int group, row_kind rows> struct group_terms {
+template <class T, layout order, class V, int registers, int group, row_kind rows> struct group_terms {
   using S = abreast<V, registers>;
   static constexpr bool packed = false;
   static constexpr group_rules rules = rules_for<T>(group, rows);
@@ -63,7 +74,7 @@ template <class T, class V, int registers, int group, row_kind rows> struct grou
   using step = std::conditional_t<rows == row_kind::is_long, difference_step<>,
                                   std::conditional_t<rules.half_fused, split_step<false>, plain_step>>;
   csr_row<T> row;
-  dense_columns<const T, layout::column_major> b;
+  dense_columns<const T, order> b;
 
   template <bool rounded> ZELK_INLINE void add(S &sums, int64_t i) const {
     const V a = broadcast_element<V>(row.value(i));
@@ -119,14 +130,14 @@ template <row_kind rows, class T, class V> static ZELK_INLINE V scaled(T alpha, 
 
 // ---- the product ----
 
-// All rows in so many columns from j on, which belong to groups of the same size.
-template <class T, int columns, int group, row_kind rows>
-__attribute__((noinline)) static void multiply_columns(const product_by_columns<T> &p, int64_t j) {
+// All rows in so many columns from j on, which belong to groups of the same size. B begins with these columns.
+template <int columns, int group, row_kind rows, class T, layout order>
+__attribute__((noinline)) static void multiply_columns(const product_by_columns<T> &p, int64_t j,
+                                                       const dense_columns<const T, order> b) {
   constexpr int width = columns == 3 ? 1 : std::min<int>(columns, 32 / sizeof(T)), registers = columns / width;
   using V = elements<T, width>;
-  using terms_of = group_terms<T, V, registers, group, rows>;
+  using terms_of = group_terms<T, order, V, registers, group, rows>;
   const bool reads_c = !is_zero(p.beta);
-  const auto b = p.b.from(j);
   for (int64_t i = p.start; i < p.end; ++i) {
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
@@ -145,24 +156,39 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
   }
 }
 
+// The same for whole groups of four.
+template <int columns, row_kind rows, class T> static void multiply_fours(const product_by_columns<T> &p, int64_t j) {
+  const auto b = p.b.from(j);
+  const auto &[buffer, begin, end] = p.turned;
+  if (!buffer) return multiply_columns<columns, 4, rows>(p, j, b);
+  copy_block<output::buffer>(end - begin, columns, strided<T>(buffer.get(), columns),
+                             strided<const T>(b.at + begin, 1, b.ld));
+  multiply_columns<columns, 4, rows>(
+      p, j, dense_columns<const T, layout::row_major>{buffer.get() - begin * columns, columns});
+}
+
 template <class T, row_kind rows> static void multiply_groups(const product_by_columns<T> &p) {
   int64_t j = 0;
   if constexpr (!is_double_complex<T>) { // four of these are enough
-    for (; p.c.last - j >= 8; j += 8) multiply_columns<T, 8, 4, rows>(p, j);
+    for (; p.c.last - j >= 8; j += 8) multiply_fours<8, rows>(p, j);
   }
-  for (; p.c.last - j >= 4; j += 4) multiply_columns<T, 4, 4, rows>(p, j);
+  for (; p.c.last - j >= 4; j += 4) multiply_fours<4, rows>(p, j);
   switch (p.c.last - j) {
   case 3:
-    return multiply_columns<T, 3, 3, rows>(p, j);
+    return multiply_columns<3, 3, rows>(p, j, p.b.from(j));
   case 2:
-    return multiply_columns<T, 2, 2, rows>(p, j);
+    return multiply_columns<2, 2, rows>(p, j, p.b.from(j));
   case 1:
-    return multiply_columns<T, 1, 1, rows>(p, j);
+    return multiply_columns<1, 1, rows>(p, j, p.b.from(j));
   }
 }
 
-template <class T> static void multiply_by_columns(const product_by_columns<T> &p) {
+template <class T> static void multiply_by_columns(product_by_columns<T> p) {
   if (p.end <= p.start) return;
+  if (p.c.last >= 4) {
+    const extent a = extent_of(p.a, p.start, p.end);
+    if (a.end - a.begin <= a.entries) p.turned = {obtain<T>((a.end - a.begin) * most_columns), a.begin, a.end};
+  }
   const int64_t entries = int64_t(p.a.ends[p.end - 1]) - int64_t(p.a.begins[p.start]);
   if (double(entries) / double(p.end - p.start) > 8) return multiply_groups<T, row_kind::is_long>(p);
   if constexpr (is_double_complex<T>) {

@@ -5,30 +5,9 @@
 #include "dense/copies.h"
 #include "frame/work.h"
 #include "spblas/mm/product.h"
+#include "storage/extent.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// How much of B a matrix asks for.
-struct extent {
-  int64_t entries = 0;
-  index_t columns = 0; // up to the last that has an entry
-};
-
-template <class T> extent extent_of(const csr_matrix<T> &a, int64_t m) {
-  using I = reg<index_t>;
-  extent all;
-  I last = I{} + (a.first_column - 1);
-  const auto look = [&](I columns) { last = columns > last ? columns : last; };
-  for (int64_t i = 0; i < m;) {
-    int64_t p = a.begins[i], end = std::max<int64_t>(a.ends[i], p);
-    while (++i < m && a.begins[i] == end) end = std::max<int64_t>(a.ends[i], end); // most rows follow each other
-    all.entries += end - p;
-    for (; p <= end - lanes<I>; p += lanes<I>) look(load<I>(a.columns + p));
-    for (; p < end; ++p) look(I{} + index_t(a.columns[p]));
-  }
-  for (int l = 0; l < lanes<I>; ++l) all.columns = std::max<index_t>(all.columns, last[l] - a.first_column + 1);
-  return all;
-}
 
 // Calls multiply(arguments) for row-major matrices, once or several times: `in` may have column-major ones.
 template <member me, class T, class Multiply>
@@ -42,9 +21,10 @@ ZELK_INLINE void by_rows(mm_arguments<T> in, const Multiply &multiply) {
   if (pays && me.transposes()) {
     rows_c = *in.k;
   } else if (pays) {
-    const extent a = extent_of(csr_matrix<T>(true, in.val, in.indx, in.pntrb, in.pntre, me.base), m);
-    if (!me.is_mirrored() && !me.is_unit()) rows_b = a.columns; // otherwise rows of A meet their own rows of B, too
-    pays = a.columns <= rows_b && rows_b <= m + a.entries;
+    const extent a = extent_of(csr_matrix<T>(true, in.val, in.indx, in.pntrb, in.pntre, me.base), 0, m);
+    const int64_t columns = a.end - me.base;
+    if (!me.is_mirrored() && !me.is_unit()) rows_b = columns; // otherwise rows of A meet their own rows of B, too
+    pays = columns <= rows_b && rows_b <= m + a.entries;
   }
   // Lines fill registers, or halves. Few columns at a time keep the buffers of large matrices in the cache.
   const auto filled = [](int64_t columns) {
