@@ -5,11 +5,117 @@
 #include "lapack/lu/eliminate.h"
 #include "lapack/reflector.h"
 #include "rounding/orders.h"
-#include "rounding/terms.h"
+#include "simd/abreast.h"
+#include "simd/transpose.h"
 #include "zelk_avx2/gemm.h"
 #include "zelk_avx2/lapack_qr.h"
 
 namespace zelk {
+
+// Two reflectors, one after the other. Column c still has to lose loss[c] times the last vector when it meets the next
+// one: so every step goes through the matrix once. `first`: there is no last vector yet.
+template <class T> struct reflection {
+  int64_t rows; // of the next vector
+  const T *last, *next;
+  int64_t lda;
+};
+
+template <class V, class W> ZELK_INLINE V first_lanes(W w) {
+  if constexpr (std::is_same_v<V, W>)
+    return w;
+  else
+    return first_lanes<V>(low_half(w));
+}
+
+// The products of some columns with the next vector.
+template <class T, bool first, int cols> struct reflected_terms {
+  using S = abreast<element_register<T>, cols>;
+  static constexpr bool packed = true;
+  reflection<T> by;
+  T *a;
+  reg<real_of<T>> loss[cols]; // each throughout its register
+
+  template <bool rounded, class V> ZELK_INLINE void add(abreast<V, cols> &sum, int64_t i) const {
+    const V next = load<V>(by.next + i), last = first ? next : load<V>(by.last + i);
+#pragma GCC unroll 8
+    for (int c = 0; c < cols; ++c) {
+      T *to = a + i + c * by.lda;
+      V x = load<V>(to);
+      if constexpr (!first) store(to, x = minus_fused<T>(x, last, first_lanes<V>(loss[c])));
+      if constexpr (is_complex<T>) // the vector bears the signs of conj(x): once for all columns
+        sum.of[c] = fma(imaginary_parts(next), swap_pairs(x), fma(negate_imaginary(real_parts(next)), x, sum.of[c]));
+      else
+        sum.of[c] = fma(x, next, sum.of[c]);
+    }
+  }
+};
+
+// Single precision fuses nothing and adds a column's products one by one: eight columns go into the lanes. Where there
+// are fewer, the last one is taken several times.
+template <bool first>
+static reg<float> reflect_eight(const reflection<float> &by, int64_t cols, float *a, const float *loss) {
+  using V = reg<float>;
+  float *column[8], lost[8];
+  for (int c = 0; c < 8; ++c) {
+    const int64_t from = std::min<int64_t>(c, cols - 1);
+    column[c] = a + from * by.lda;
+    lost[c] = load<float>(loss + from);
+  }
+  V sum{};
+  const auto some = [&](int64_t i, int64_t rows, auto whole) __attribute__((always_inline)) {
+    const auto take = [=](const float *p) { return whole ? load<V>(p + i) : load_part<V>(p + i, rows); };
+    V x[8];
+#pragma GCC unroll 8
+    for (int c = 0; c < 8; ++c) x[c] = take(column[c]);
+    if constexpr (!first) {
+      const V last = take(by.last);
+#pragma GCC unroll 8
+      for (int c = 0; c < 8; ++c) x[c] = minus_product<float, true>(x[c], last, lost + c);
+#pragma GCC unroll 8
+      for (int c = 0; c < 8; ++c) whole ? store(column[c] + i, x[c]) : store_part(column[c] + i, x[c], rows);
+    }
+    transpose(x);
+#pragma GCC unroll 8
+    for (int r = 0; r < 8; ++r) {
+      if (whole || r < rows) sum = sum + x[r] * broadcast<V>(load<float>(by.next + i + r));
+    }
+  };
+  int64_t i = 0;
+  for (; i + 8 <= by.rows; i += 8) some(i, 8, std::true_type{});
+  if (i < by.rows) some(i, by.rows - i, std::false_type{});
+  return sum;
+}
+
+template <class T, bool first, int cols>
+static void reflect_abreast(const reflection<T> &by, T *a, const T *loss, T *sums) {
+  reflected_terms<T, first, cols> terms{by, a, {}};
+  for (int c = 0; c < cols && !first; ++c) terms.loss[c] = load_everywhere<reg<real_of<T>>>(loss + c);
+  constexpr row_sum order = is_complex<T> ? by_4 : by_16_4;
+  const auto all = sum_row<order>(0, by.rows, terms);
+  for (int c = 0; c < cols; ++c) sums[c] = to_element<T>(all.of[c]);
+}
+
+// Then loss[c] becomes what column c will lose of the next vector.
+template <bool first, class T> static void reflect(const reflection<T> &by, T factor, int64_t cols, T *a, T *loss) {
+  constexpr bool rounded = std::is_same_v<T, float>;
+  constexpr int wide = rounded ? 8 : is_complex<T> ? 4 : 3;
+  for (int64_t c = 0; c < cols && !first; ++c) {
+    using E = element_register<T>;
+    T *above = a - 1 + c * by.lda; // where the last vector has its 1
+    store(above, minus_product<T, rounded>(load<E>(above), to_register(number<T>(1)), loss + c));
+  }
+  for (int64_t some; cols > 0; cols -= some, a += some * by.lda, loss += some) {
+    T sums[wide];
+    some = rounded || cols >= wide ? std::min<int64_t>(cols, wide) : 1;
+    if constexpr (rounded)
+      store(sums, reflect_eight<first>(by, some, a, loss));
+    else if (some == wide)
+      reflect_abreast<T, first, wide>(by, a, loss, sums);
+    else
+      reflect_abreast<T, first, 1>(by, a, loss, sums);
+    for (int64_t c = 0; c < some; ++c) store(loss + c, conjugate(times(factor, sums[c])));
+  }
+}
 
 template <class T> static void factor ZELK_GEQRF_ARGS(T) {
   const int64_t rows = *m, cols = *n, ld = *lda, steps = std::min(rows, cols);
@@ -17,25 +123,28 @@ template <class T> static void factor ZELK_GEQRF_ARGS(T) {
   const auto report = [&] { store(work, number<T>(std::max<int64_t>(1, cols))); };
   if (*lwork == -1) return report();
   if (rows == cols && rows <= 0) return;
-  // Single precision fuses nothing and adds a column's products one by one.
   constexpr bool rounded = std::is_same_v<T, float>;
-  constexpr row_sum order = rounded ? rounded_one_by_one : is_complex<T> ? by_4 : by_16_4;
+  T diagonal{}; // of the last column, in whose place its vector has a 1
   for (int64_t j = 0; j < steps; ++j) {
-    T *column = a + j + j * ld, alpha = load<T>(column);
-    const int64_t length = rows - j, behind = cols - j - 1;
-    const T factor = make_reflector<T>(length - 1, alpha, column + 1, rounded || (rows == 2 && cols == 2));
+    T *column = a + j + j * ld, *last = column - ld;
+    if (j > 0) eliminate<T, rounded>(rows - j + 1, 1, {1, last - 1, 0, work + j, 0, 0}, column - 1, 0);
+    T alpha = load<T>(column);
+    const T factor = make_reflector<T>(rows - j - 1, alpha, column + 1, rounded || (rows == 2 && cols == 2));
     store(tau + j, factor);
-    if (behind > 0) {
-      store(column, number<T>(1));
-      // What every column loses of v.
-      for (int64_t c = 0; c < behind; ++c) {
-        const in_a_row<T> other{column + (c + 1) * ld}, v{column};
-        const auto sum = sum_row<order>(0, length, products_of<conjugating<plain_step>>(other, v));
-        store(work + c, conjugate(times(factor, to_element<T>(sum))));
-      }
-      eliminate<T, rounded>(length, behind, {1, column, 0, work, 0, 1}, column + ld, ld);
+    store(column, number<T>(1));
+    const reflection<T> by = {rows - j, last, column, ld};
+    if (j == 0) {
+      reflect<true>(by, factor, cols - 1, column + ld, work + 1);
+    } else {
+      reflect<false>(by, factor, cols - j - 1, column + ld, work + j + 1);
+      store(last - 1, diagonal);
     }
-    store(column, alpha);
+    diagonal = alpha;
+  }
+  if (steps > 0) {
+    T *last = a + (steps - 1) * (ld + 1);
+    eliminate<T, rounded>(rows - steps + 1, cols - steps, {1, last, 0, work + steps, 0, 1}, last + ld, ld);
+    store(last, diagonal);
   }
   report();
 }

@@ -13,21 +13,12 @@
 
 namespace zelk::ZELK_WIDTH {
 
-constexpr int most_columns = 8; // that share a walk over all rows
-
-// Rows of B for columns that go together: with `rows`, an entry of A finds its elements side by side.
-template <class T> struct turned_columns {
-  work<T> rows;
-  int64_t begin = 0, end = 0; // as A's columns count
-};
-
-template <class T> struct product_by_columns {
+template <class T, layout order = layout::column_major> struct product_by_columns {
   int64_t start, end; // rows
   csr_matrix<T> a;
-  dense_columns<const T, layout::column_major> b; // its rows count as the indices of A's columns
-  dense_columns<T, layout::column_major> c;
+  dense_columns<const T, order> b; // its rows count as the indices of A's columns
+  dense_columns<T, order> c;
   T alpha, beta;
-  turned_columns<T> turned = {};
 };
 
 template <class T> inline constexpr bool is_double_complex = std::is_same_v<T, zelk_complex_double>;
@@ -66,7 +57,7 @@ template <class T, class V> static ZELK_INLINE V replace_first(V v, V first) {
 }
 
 // A row's entries times rows of B, in so many registers of columns that belong to groups of the same size.
-template <class T, layout order, class V, int registers, int group, row_kind rows> struct group_terms {
+template <class T, class V, layout order, int registers, int group, row_kind rows> struct group_terms {
   using S = abreast<V, registers>;
   static constexpr bool packed = false;
   static constexpr group_rules rules = rules_for<T>(group, rows);
@@ -130,14 +121,14 @@ template <row_kind rows, class T, class V> static ZELK_INLINE V scaled(T alpha, 
 
 // ---- the product ----
 
-// All rows in so many columns from j on, which belong to groups of the same size. B begins with these columns.
+// All rows in so many columns from j on, which belong to groups of the same size.
 template <int columns, int group, row_kind rows, class T, layout order>
-__attribute__((noinline)) static void multiply_columns(const product_by_columns<T> &p, int64_t j,
-                                                       const dense_columns<const T, order> b) {
+__attribute__((noinline)) static void multiply_columns(const product_by_columns<T, order> &p, int64_t j) {
   constexpr int width = columns == 3 ? 1 : std::min<int>(columns, 32 / sizeof(T)), registers = columns / width;
   using V = elements<T, width>;
-  using terms_of = group_terms<T, order, V, registers, group, rows>;
+  using terms_of = group_terms<T, V, order, registers, group, rows>;
   const bool reads_c = !is_zero(p.beta);
+  const auto b = p.b.from(j);
   for (int64_t i = p.start; i < p.end; ++i) {
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
@@ -148,6 +139,10 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
       const V s = sums.of[r], alpha = broadcast_element<V>(p.alpha);
       V result = is_double_complex<T> ? times<T>(s, alpha) : times<T>(alpha, s);
       if (reads_c) result = scaled<rows>(p.alpha, s, p.beta, p.c.template load_row<V>(i, at), r * width % group == 0);
+      if constexpr (order == layout::row_major) {
+        store(p.c.element(i, at), result);
+        continue;
+      }
       T each[width];
       store(each, result);
 #pragma GCC unroll 8
@@ -156,45 +151,61 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
   }
 }
 
-// The same for whole groups of four.
-template <int columns, row_kind rows, class T> static void multiply_fours(const product_by_columns<T> &p, int64_t j) {
-  const auto b = p.b.from(j);
-  const auto &[buffer, begin, end] = p.turned;
-  if (!buffer) return multiply_columns<columns, 4, rows>(p, j, b);
-  copy_block<output::buffer>(end - begin, columns, strided<T>(buffer.get(), columns),
-                             strided<const T>(b.at + begin, 1, b.ld));
-  multiply_columns<columns, 4, rows>(
-      p, j, dense_columns<const T, layout::row_major>{buffer.get() - begin * columns, columns});
-}
-
-template <class T, row_kind rows> static void multiply_groups(const product_by_columns<T> &p) {
+template <row_kind rows, class T, layout order> static void multiply_groups(const product_by_columns<T, order> &p) {
   int64_t j = 0;
-  if constexpr (!is_double_complex<T>) { // four of these are enough
-    for (; p.c.last - j >= 8; j += 8) multiply_fours<8, rows>(p, j);
+  if constexpr (order == layout::row_major && !is_complex<T> &&
+                (std::is_same_v<T, float> || rows != row_kind::is_long)) {
+    for (; p.c.last - j >= 16; j += 16) multiply_columns<16, 4, rows>(p, j);
   }
-  for (; p.c.last - j >= 4; j += 4) multiply_fours<4, rows>(p, j);
+  if constexpr (!is_double_complex<T>) { // four of these are enough
+    for (; p.c.last - j >= 8; j += 8) multiply_columns<8, 4, rows>(p, j);
+  }
+  for (; p.c.last - j >= 4; j += 4) multiply_columns<4, 4, rows>(p, j);
   switch (p.c.last - j) {
   case 3:
-    return multiply_columns<3, 3, rows>(p, j, p.b.from(j));
+    return multiply_columns<3, 3, rows>(p, j);
   case 2:
-    return multiply_columns<2, 2, rows>(p, j, p.b.from(j));
+    return multiply_columns<2, 2, rows>(p, j);
   case 1:
-    return multiply_columns<1, 1, rows>(p, j, p.b.from(j));
+    return multiply_columns<1, 1, rows>(p, j);
   }
 }
 
-template <class T> static void multiply_by_columns(product_by_columns<T> p) {
+// Some columns of B at a time go through a buffer by rows, where they lie side by side, unless that is more work than
+// the entries are.
+template <row_kind rows, class T> static void multiply_turned(const product_by_columns<T> &p) {
+  if (is_double_complex<T> || p.c.last < 4) return multiply_groups<rows>(p);
+  const extent used = extent_of(p.a, p.start, p.end);
+  constexpr int64_t height = 64; // rows of C that wait until they are written column by column
+  const int64_t lines = used.entries > 0 ? used.columns() : 0, most = lines * sizeof(T) > 1 << 18 ? 8 : 32,
+                ld = std::min(p.c.last, most);
+  const bool pays = lines > 0 && lines <= p.end - p.start + used.entries;
+  const work<T> buffer = pays ? obtain<T>((lines + height) * ld) : nullptr;
+  if (!buffer) return multiply_groups<rows>(p);
+  T *const b = buffer.get() + height * ld, *const c = buffer.get();
+  for (int64_t j = 0; j < p.c.last; j += ld) {
+    const int64_t columns = std::min(ld, p.c.last - j);
+    copy_block<output::buffer>(lines, columns, strided<T>(b, ld),
+                               strided<const T>(p.b.element(used.first, j), 1, p.b.ld));
+    for (int64_t i = p.start; i < p.end; i += height) {
+      const int64_t count = std::min(height, p.end - i);
+      const strided<T> to(p.c.element(i, j), 1, p.c.ld);
+      if (!is_zero(p.beta)) copy_block<output::buffer>(count, columns, strided<T>(c, ld), to);
+      multiply_groups<rows>(product_by_columns<T, layout::row_major>{
+          i, i + count, p.a, {b - used.first * ld, ld}, {c - i * ld, ld, 0, columns}, p.alpha, p.beta});
+      copy_block<output::buffer>(count, columns, to, strided<const T>(c, ld));
+    }
+  }
+}
+
+template <class T> static void multiply_by_columns(const product_by_columns<T> &p) {
   if (p.end <= p.start) return;
-  if (p.c.last >= 4) {
-    const extent a = extent_of(p.a, p.start, p.end);
-    if (a.end - a.begin <= a.entries) p.turned = {obtain<T>((a.end - a.begin) * most_columns), a.begin, a.end};
-  }
   const int64_t entries = int64_t(p.a.ends[p.end - 1]) - int64_t(p.a.begins[p.start]);
-  if (double(entries) / double(p.end - p.start) > 8) return multiply_groups<T, row_kind::is_long>(p);
+  if (double(entries) / double(p.end - p.start) > 8) return multiply_turned<row_kind::is_long>(p);
   if constexpr (is_double_complex<T>) {
-    if (is_zero(p.beta)) return multiply_groups<T, row_kind::is_short_without_beta>(p);
+    if (is_zero(p.beta)) return multiply_turned<row_kind::is_short_without_beta>(p);
   }
-  multiply_groups<T, row_kind::is_short>(p);
+  multiply_turned<row_kind::is_short>(p);
 }
 
 } // namespace zelk::ZELK_WIDTH

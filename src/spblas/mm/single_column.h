@@ -159,8 +159,8 @@ template <row_rounding how, class T> struct single_column {
       return where ? x : y;
   }
 
-  // Adds entries of as many rows as there are lanes, from the positions `at` on, to their sums c. All rows of a run take
-  // each step together, so that the next rows' sums can go on while the first ones wait.
+  // Adds entries of as many rows as there are lanes, from the positions `at` on, to their sums c. All rows of a run
+  // take each step together, so that the next rows' sums can go on while the first ones wait.
   ZELK_INLINE N add_group(N c, counts at, words inside) const {
     N sum[1] = {c};
     factors low = load_factors(at), high;

@@ -22,7 +22,7 @@ ZELK_INLINE void by_rows(mm_arguments<T> in, const Multiply &multiply) {
     rows_c = *in.k;
   } else if (pays) {
     const extent a = extent_of(csr_matrix<T>(true, in.val, in.indx, in.pntrb, in.pntre, me.base), 0, m);
-    const int64_t columns = a.end - me.base;
+    const int64_t columns = a.entries > 0 ? int64_t(a.last) - me.base + 1 : 0;
     if (!me.is_mirrored() && !me.is_unit()) rows_b = columns; // otherwise rows of A meet their own rows of B, too
     pays = columns <= rows_b && rows_b <= m + a.entries;
   }
