@@ -9,10 +9,10 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Calls multiply(arguments) for row-major matrices, once or several times: `in` may have column-major ones.
-template <member me, class T, class Multiply>
-ZELK_INLINE void by_rows(mm_arguments<T> in, const Multiply &multiply) {
-  if constexpr (me.layout == layout::row_major) return multiply(in);
+template <class T> using mm_function = void (*)(const mm_arguments<T> &);
+
+// A column-major product in terms of row-major ones, which `multiply` finishes.
+template <class T> void multiply_turned(mm_arguments<T> in, member me, mm_function<T> multiply) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, ldb = *in.ldb, ldc = *in.ldc, m = *in.m;
   const T *const b = in.b;
   T *const c = in.c;
@@ -66,6 +66,13 @@ ZELK_INLINE void by_rows(mm_arguments<T> in, const Multiply &multiply) {
     multiply(in);
     copy_block<output::buffer>(rows_c, columns, strided<T>(c + j * ldc, 1, ldc), strided<const T>(c_rows, ld));
   }
+}
+
+template <member me, class T> ZELK_INLINE void by_rows(const mm_arguments<T> &in, mm_function<T> multiply) {
+  if constexpr (me.layout == layout::row_major)
+    multiply(in);
+  else
+    multiply_turned(in, me, multiply);
 }
 
 } // namespace zelk::ZELK_WIDTH
