@@ -44,7 +44,15 @@ template <class T, class V> ZELK_INLINE V minus_fused(V c, V l, V u) {
     return V(_mm256_fnmadd_pd(__m256d(l), __m256d(u), __m256d(c)));
 }
 
-// The same for an element in memory, and with every product `rounded`.
+// With every product rounded.
+template <class T, class V> ZELK_INLINE V minus_rounded(V c, V l, V u) {
+  if constexpr (is_complex<T>)
+    return c - (l * real_parts(u) + swap_pairs(l) * negate_real(imaginary_parts(u)));
+  else
+    return c - l * u;
+}
+
+// The same for an element in memory.
 template <class T, bool rounded, leaving way = leaving::subtracted, class V>
 ZELK_INLINE V minus_product(V c, V l, const T *u) {
   if constexpr (!rounded) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/zelk_core.h"
+#include "lapack/lu/block.h"
 #include "lapack/lu/side_by_side.h"
 #include "rounding/terms.h"
 #include "zelk_avx2/lapack_lu.h"
@@ -61,9 +62,7 @@ template <class T> void forward(const factors<T> &lu, const right_sides<T> &y) {
   }
   for (int64_t from = 0; from < lu.n; from += 8) {
     const int64_t end = std::min(from + 8, lu.n);
-    for (int64_t s = from; s < end - 1; ++s)
-      eliminate<T, is_complex<T>>(end - s - 1, y.count, {1, lu.column(s) + s + 1, 0, y.b + s, 0, y.ldb}, y.b + s + 1,
-                                  y.ldb);
+    solve_lower<T, is_complex<T>>(end - from, y.count, lu.column(from) + from, lu.lda, y.b + from, y.ldb);
     eliminate<T, is_complex<T>>(lu.n - end, y.count, {end - from, lu.column(from) + end, lu.lda, y.b + from, 1, y.ldb},
                                 y.b + end, y.ldb);
   }
