@@ -22,9 +22,10 @@ template <class T, int first, int last, class V> ZELK_INLINE V replace(V a, V b)
 // How products leave the rows of a block: fused, rounded, or rounded for rows of the pivot's own four.
 enum class block_rounding { fused, rounded, in_fours };
 
-// Solves for `wide` columns of C from the first row on, or `up` from the last. divide(k, v) divides row k of v.
-template <class T, bool up, block_rounding how, int wide, class Divide>
-static void solve_block(const T *a, int64_t lda, T *c, int64_t ldc, const Divide &divide) {
+// Solves for `wide` columns of C from the first row on, or `up` from the last. Then pivot(k) gives what divides an
+// element of row k, or a register of real ones.
+template <class T, bool up, block_rounding how, int wide, class Pivot>
+static void solve_columns(const T *a, int64_t lda, T *c, int64_t ldc, const Pivot &pivot) {
   using V = reg<real_of<T>>;
   constexpr int count = lanes<V> / parts<T>, registers = block / count;
   V own[wide][registers];
@@ -35,12 +36,20 @@ static void solve_block(const T *a, int64_t lda, T *c, int64_t ldc, const Divide
   }
   unrolled<block>([&]<int step>() __attribute__((always_inline)) {
     constexpr int k = up ? block - 1 - step : step, at = k / count, row = k % count;
+    if constexpr (up) {
+      const auto divide = pivot(k);
+#pragma GCC unroll 4
+      for (int j = 0; j < wide; ++j) {
+        V &v = own[j][at];
+        if constexpr (is_complex<T>)
+          v = replace<T, row, row>(v, broadcast_element<V>(divide(T{v[2 * row], v[2 * row + 1]})));
+        else
+          v = replace<T, row, row>(v, divide(v));
+      }
+    }
     V factor[wide];
 #pragma GCC unroll 4
-    for (int j = 0; j < wide; ++j) {
-      if constexpr (up) own[j][at] = replace<T, row, row>(own[j][at], divide(k, own[j][at]));
-      factor[j] = spread<T, row>(own[j][at]);
-    }
+    for (int j = 0; j < wide; ++j) factor[j] = spread<T, row>(own[j][at]);
 #pragma GCC unroll 4
     for (int r = up ? 0 : at; r <= (up ? at : registers - 1); ++r) {
       const V l = load<V>(a + k * lda + r * count);
@@ -62,20 +71,22 @@ static void solve_block(const T *a, int64_t lda, T *c, int64_t ldc, const Divide
   }
 }
 
-// Solves L·X = C for `rows` rows of a triangle with ones on its diagonal.
+template <class T, bool up, block_rounding how, class Pivot>
+static void solve_block(int64_t cols, const T *a, int64_t lda, T *c, int64_t ldc, const Pivot &pivot) {
+  constexpr int wide = is_complex<T> ? 2 : 4;
+  int64_t j = 0;
+  for (; j + wide <= cols; j += wide) solve_columns<T, up, how, wide>(a, lda, c + j * ldc, ldc, pivot);
+  for (; j < cols; ++j) solve_columns<T, up, how, 1>(a, lda, c + j * ldc, ldc, pivot);
+}
+
+// Solves L·X = C for so many rows, at most those of a block. L has ones on its diagonal.
 template <class T, bool rounded>
 static void solve_lower(int64_t rows, int64_t cols, const T *l, int64_t ldl, T *c, int64_t ldc) {
-  constexpr int wide = is_complex<T> ? 2 : 4;
-  constexpr block_rounding how = rounded ? block_rounding::rounded : block_rounding::fused;
-  if (rows == block) {
-    const auto none = [](int, auto v) { return v; };
-    int64_t j = 0;
-    for (; j + wide <= cols; j += wide) solve_block<T, false, how, wide>(l, ldl, c + j * ldc, ldc, none);
-    for (; j < cols; ++j) solve_block<T, false, how, 1>(l, ldl, c + j * ldc, ldc, none);
-  } else {
-    for (int64_t s = 0; s < rows - 1; ++s)
-      eliminate<T, rounded>(rows - s - 1, cols, {1, l + s * ldl + s + 1, 0, c + s, 0, ldc}, c + s + 1, ldc);
-  }
+  if (rows == block)
+    return solve_block < T, false,
+           rounded ? block_rounding::rounded : block_rounding::fused > (cols, l, ldl, c, ldc, 0);
+  for (int64_t s = 0; s < rows - 1; ++s)
+    eliminate<T, rounded>(rows - s - 1, cols, {1, l + s * ldl + s + 1, 0, c + s, 0, ldc}, c + s + 1, ldc);
 }
 
 } // namespace zelk::lu

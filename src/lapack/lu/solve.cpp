@@ -102,8 +102,19 @@ template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) 
   // Complex rows go in groups from the top; those behind the last whole group round every product.
   const int64_t group = !is_complex<T> || n == 2 ? 1 : n <= 4 ? 2 : 4;
   for (int64_t end = n; end > 0;) {
-    const int64_t from = (end - 1) / 8 * 8;
-    for (int64_t k = end - 1; k >= from; --k) {
+    const int64_t from = (end - 1) / block * block;
+    if (end - from == block) {
+      constexpr auto how = is_complex<T> ? block_rounding::in_fours : block_rounding::fused;
+      solve_block<T, true, how>(x.count, lu.column(from) + from, lu.lda, x.b + from, x.ldb, [&](int64_t k) {
+        const T d = lu.at(from + k, from + k);
+        if constexpr (is_complex<T>)
+          return
+              [by = scaled_divisor<T>(d), n](T v) { return by.apply(v, rounding_of<T>(form::plain, n, 0, 1, false)); };
+        else
+          return [by = divisor<T>(d, from + k < n - 1)](auto v) { return by.apply(v); };
+      });
+    }
+    for (int64_t k = end - 1; k >= from && end - from < block; --k) {
       divide_row(lu, k, x, form::plain);
       const int64_t whole = std::max(from, k / group * group);
       const T *u = lu.column(k);
