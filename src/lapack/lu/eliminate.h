@@ -47,7 +47,7 @@ template <class T, class V> ZELK_INLINE V minus_fused(V c, V l, V u) {
 // With every product rounded.
 template <class T, class V> ZELK_INLINE V minus_rounded(V c, V l, V u) {
   if constexpr (is_complex<T>)
-    return c - (l * real_parts(u) + swap_pairs(l) * negate_real(imaginary_parts(u)));
+    return c - add_alternating(l * real_parts(u), swap_pairs(l) * imaginary_parts(u));
   else
     return c - l * u;
 }
@@ -63,9 +63,10 @@ ZELK_INLINE V minus_product(V c, V l, const T *u) {
     return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
   } else {
     const T factor = load<T>(u);
-    if constexpr (way == leaving::subtracted) return c - rounded_product<T>(l, factor);
     const V re = broadcast<V>(factor.re), im = broadcast<V>(factor.im), turned = swap_pairs(l);
-    if constexpr (way == leaving::negated)
+    if constexpr (way == leaving::subtracted)
+      return c - add_alternating(l * re, turned * im);
+    else if constexpr (way == leaving::negated)
       return c + (turned * negate_imaginary(im) - l * re);
     else
       return fma(turned * im + negate_real(l * re), broadcast_pair<V>(1, -1), c);
