@@ -82,9 +82,8 @@ static void solve_block(int64_t cols, const T *a, int64_t lda, T *c, int64_t ldc
 // Solves L·X = C for so many rows, at most those of a block. L has ones on its diagonal.
 template <class T, bool rounded>
 static void solve_lower(int64_t rows, int64_t cols, const T *l, int64_t ldl, T *c, int64_t ldc) {
-  if (rows == block)
-    return solve_block < T, false,
-           rounded ? block_rounding::rounded : block_rounding::fused > (cols, l, ldl, c, ldc, 0);
+  constexpr block_rounding how = rounded ? block_rounding::rounded : block_rounding::fused;
+  if (rows == block) return solve_block<T, false, how>(cols, l, ldl, c, ldc, nullptr);
   for (int64_t s = 0; s < rows - 1; ++s)
     eliminate<T, rounded>(rows - s - 1, cols, {1, l + s * ldl + s + 1, 0, c + s, 0, ldc}, c + s + 1, ldc);
 }
