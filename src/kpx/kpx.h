@@ -52,7 +52,7 @@ template <> struct kpx_limits<double> {
   static constexpr int direct = 90;        // longest direct transform
   static constexpr int trial_divisor = 88; // the factoriser gives up behind it
   static constexpr int sweep = 500;        // longer mixed-radix blocks are split depth first
-  static constexpr int group = 2;          // columns that lie together in the split working format
+  static constexpr int group = 2;          // columns that half a register holds
   static constexpr int lanes = 4;          // of the power-of-two kernels
   static constexpr int other_lengths = 0x3ffffff, bluestein = 0x1ffffff; // above: powers of two only
   static constexpr int last_order = 27, last_medium_order = 17;
@@ -184,8 +184,12 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *
 // Odd lengths: a real signal to its paired spectrum, or back.
 template <class T, kpx_dir dir> void kpx_dft_mixed_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work);
 
-// The working format between passes, for blocks of `rest` columns: groups of kpx_limits<T>::group elements, their real
-// parts and then their imaginary parts, where `rest` is a multiple of the group; else interleaved.
-template <class T> constexpr bool kpx_grouped(int32_t rest) { return rest % kpx_limits<T>::group == 0; }
+// The working format between passes, for blocks of `rest` columns: groups of elements, their real parts and then their
+// imaginary parts, a register each. Where `rest` is no multiple of a group, half registers do; or else it is interleaved.
+template <class T> constexpr int kpx_group(int32_t rest) {
+  constexpr int half = kpx_limits<T>::group;
+  return rest % (2 * half) == 0 ? 2 * half : rest % half == 0 ? half : 1;
+}
+template <class T> constexpr bool kpx_grouped(int32_t rest) { return kpx_group<T>(rest) > 1; }
 
 } // namespace zelk
