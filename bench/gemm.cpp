@@ -1,19 +1,25 @@
-// Square matrix products against the fused multiply-adds that the processor can do in registers.
+// Matrix products against the fused multiply-adds that the processor can do in registers.
 #include "zelk_avx2/gemm.h"
 #include "bench/support/limits.h"
 
 using namespace zelk;
 using namespace zelk::bench;
 
-template <class T> static void square(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_ARGS(T)) {
-  const int64_t n = state.range(0);
-  auto a = buffer<T>(n * n, 0.5), b = buffer<T>(n * n, 0.25), c = buffer<T>(n * n), one = buffer<T>(1),
+template <class T> static void product(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_ARGS(T),
+                                       int64_t m, int64_t n, int64_t k) {
+  const int64_t lda = letters[0] == 'N' ? m : k, ldb = letters[1] == 'N' ? k : n;
+  auto a = buffer<T>(m * k, 0.5), b = buffer<T>(k * n, 0.25), c = buffer<T>(m * n), one = buffer<T>(1),
        zero = buffer<T>(1, 0);
-  const double operations = 2.0 * n * n * n * parts<T> * parts<T>;
+  const double operations = 2.0 * m * n * k * parts<T> * parts<T>;
   race(
       state, operations,
-      [&] { gemm(letters, letters + 1, &n, &n, &n, one.get(), a.get(), &n, b.get(), &n, zero.get(), c.get(), &n); },
+      [&] { gemm(letters, letters + 1, &m, &n, &k, one.get(), a.get(), &lda, b.get(), &ldb, zero.get(), c.get(), &m); },
       arithmetic_limit<real_of<T>>(operations));
+}
+
+template <class T> static void square(benchmark::State &state, const char *letters, void(*gemm) ZELK_GEMM_ARGS(T)) {
+  const int64_t n = state.range(0);
+  product<T>(state, letters, gemm, n, n, n);
 }
 
 template <class T> static void add(const char *type, void(*gemm) ZELK_GEMM_ARGS(T)) {
@@ -22,6 +28,11 @@ template <class T> static void add(const char *type, void(*gemm) ZELK_GEMM_ARGS(
     for (int64_t n : {4, 8, 16, 32, 64, 256, 1000, 1024, 2000, 2048, 4000})
       add_race(name, n < 4000 ? 5 : 2, square<T>, letters, gemm)->Arg(n);
   }
+  const std::string name = std::string("gemm_flat/") + type + "/";
+  add_race(name + "1x1000x1000", 5, product<T>, "NN", gemm, 1, 1000, 1000);
+  add_race(name + "1x30x30", 5, product<T>, "NN", gemm, 1, 30, 30);
+  for (const int64_t n : {4, 12, 40})
+    add_race(name + "4x" + std::to_string(n) + "x100000", 5, product<T>, "NN", gemm, 4, n, 100000);
 }
 
 // Tall A, few columns: A comes from memory and is read once.

@@ -52,6 +52,26 @@ template <class T> static void small_solve(benchmark::State &state, char side, c
       state, operations, [&] { solve_in_blocks(x); }, arithmetic_limit<real_of<T>>(operations));
 }
 
+// Small products with a symmetric matrix, and updates of one, as callers make them.
+template <class T> static void small_symm(benchmark::State &state, char side, void(*symm) ZELK_SYMM_ARGS(T)) {
+  const int64_t n = state.range(0);
+  auto a = buffer<T>(n * n, 0.5), b = buffer<T>(n * n, 0.25), c = buffer<T>(n * n);
+  const T one = number<T>(1), zero = number<T>(0);
+  const double operations = 2.0 * n * n * n * parts<T> * parts<T>;
+  race(
+      state, operations, [&] { symm(&side, "U", &n, &n, &one, a.get(), &n, b.get(), &n, &zero, c.get(), &n); },
+      arithmetic_limit<real_of<T>>(operations));
+}
+template <class T> static void small_syrk(benchmark::State &state, char trans, void(*syrk) ZELK_SYRK_ARGS(T, T)) {
+  const int64_t n = state.range(0);
+  auto a = buffer<T>(n * n, 0.5), c = buffer<T>(n * n);
+  const T one = number<T>(1), zero = number<T>(0);
+  const double operations = 1.0 * n * n * n * parts<T> * parts<T>;
+  race(
+      state, operations, [&] { syrk("U", &trans, &n, &n, &one, a.get(), &n, &zero, c.get(), &n); },
+      arithmetic_limit<real_of<T>>(operations));
+}
+
 // Real products with a triangle of a few rows, of which many columns or rows of B pass.
 template <class R> static void small_trmm(benchmark::State &state, char side) {
   const int64_t order = state.range(0), other = state.range(1) / order, m = side == 'L' ? order : other,
@@ -71,7 +91,8 @@ template <class R> static void small_trmm(benchmark::State &state, char side) {
       traffic_limit(traffic::updating, bytes));
 }
 
-template <class T> static void add(const char *letter) {
+template <class T>
+static void add(const char *letter, void(*symm) ZELK_SYMM_ARGS(T), void(*syrk) ZELK_SYRK_ARGS(T, T)) {
   const struct {
     const char *name;
     zelk_gemm_type type;
@@ -85,7 +106,7 @@ template <class T> static void add(const char *letter) {
                {"trsm/RU", zelk_gemm_trsm, 'R', true}};
   for (const auto &x : cases) {
     auto *one = add_race(std::string("triangles/") + letter + "/" + x.name, 5, square<T>, x.type, x.side, x.upper);
-    for (const int64_t n : {100, 200, 500, 1000, 2000}) one->Args({n, 0});
+    for (const int64_t n : {16, 100, 200, 500, 1000, 2000}) one->Args({n, 0});
     if (x.type >= zelk_gemm_trmm && x.type <= zelk_gemm_trsm) one->Args({1000, 8});
   }
   if constexpr (!is_complex<T>) {
@@ -100,13 +121,24 @@ template <class T> static void add(const char *letter) {
         add_race(std::string("triangles/") + letter + "/small_solve/" + sides, 5, small_solve<T>, sides[0], sides[1]);
     for (const int64_t n : {8, 12, 32, 64, 88}) one->Args({n, 48});
     one->Args({88, 51});
+    for (const int64_t n : {12, 16, 20}) one->Args({n, n});
+    for (const int64_t sides : {1, 2, 3}) one->Args({64, sides});
+  }
+  const std::string name = std::string("triangles/") + letter;
+  for (const char *side : {"L", "R"}) {
+    auto *one = add_race(name + "/small_symm/" + side, 5, small_symm<T>, *side, symm);
+    for (const int64_t n : {2, 4, 7, 8, 10, 16}) one->Arg(n);
+  }
+  for (const char *trans : {"N", "T"}) {
+    auto *one = add_race(name + "/small_syrk/" + trans, 5, small_syrk<T>, *trans, syrk);
+    for (const int64_t n : {4, 8, 16, 32, 64}) one->Arg(n);
   }
 }
 
 [[maybe_unused]] static const bool added = [] {
-  add<float>("s");
-  add<double>("d");
-  add<zelk_complex_float>("c");
-  add<zelk_complex_double>("z");
+  add<float>("s", zelk_blas_avx2_xssymm, zelk_blas_avx2_xssyrk);
+  add<double>("d", zelk_blas_avx2_xdsymm, zelk_blas_avx2_xdsyrk);
+  add<zelk_complex_float>("c", zelk_blas_avx2_xcsymm, zelk_blas_avx2_xcsyrk);
+  add<zelk_complex_double>("z", zelk_blas_avx2_xzsymm, zelk_blas_avx2_xzsyrk);
   return true;
 }();

@@ -33,19 +33,27 @@ template <class T> static void gemv(benchmark::State &state, char trans, void(*k
       traffic_limit(traffic::reading, o.bytes));
 }
 
-template <class T> static void symv(benchmark::State &state, char uplo, void(*kernel) ZELK_SYMV_ARGS(T)) {
+// Both triangles of A, one after the other: the upper and the lower one take different loops.
+template <class T> static void symv(benchmark::State &state, void(*kernel) ZELK_SYMV_ARGS(T)) {
   const operands<T> o(state);
   race(
-      state, o.bytes / 2,
-      [&] { kernel(&uplo, &o.n, o.one.get(), o.a.get(), &o.n, o.x.get(), &unit, o.one.get(), o.y.get(), &unit); },
-      traffic_limit(traffic::reading, o.bytes / 2));
+      state, o.bytes,
+      [&] {
+        for (const char *uplo : {"U", "L"})
+          kernel(uplo, &o.n, o.one.get(), o.a.get(), &o.n, o.x.get(), &unit, o.one.get(), o.y.get(), &unit);
+      },
+      traffic_limit(traffic::reading, o.bytes));
 }
 
 template <class T> static void triangular(benchmark::State &state, char trans, void(*kernel) ZELK_TRMV_ARGS(T)) {
   const operands<T> o(state);
   race(
-      state, o.bytes / 2, [&] { kernel("L", &trans, "U", &o.n, o.a.get(), &o.n, o.x.get(), &unit); },
-      traffic_limit(traffic::reading, o.bytes / 2));
+      state, o.bytes,
+      [&] { // each its own vector, which grows slowly then
+        kernel("U", &trans, "U", &o.n, o.a.get(), &o.n, o.x.get(), &unit);
+        kernel("L", &trans, "U", &o.n, o.a.get(), &o.n, o.y.get(), &unit);
+      },
+      traffic_limit(traffic::reading, o.bytes));
 }
 
 template <class T> static void ger(benchmark::State &state, void(*kernel) ZELK_GER_ARGS(T)) {
@@ -53,6 +61,14 @@ template <class T> static void ger(benchmark::State &state, void(*kernel) ZELK_G
   race(
       state, 2 * o.bytes, [&] { kernel(&o.n, &o.n, o.one.get(), o.x.get(), &unit, o.y.get(), &unit, o.a.get(), &o.n); },
       traffic_limit(traffic::updating, 2 * o.bytes));
+}
+
+template <class T> static void syr(benchmark::State &state, char uplo, void(*kernel) ZELK_SYR_ARGS(real_of<T>, T)) {
+  const operands<T> o(state);
+  const real_of<T> one = 1;
+  race(
+      state, o.bytes, [&] { kernel(&uplo, &o.n, &one, o.x.get(), &unit, o.a.get(), &o.n); },
+      traffic_limit(traffic::updating, o.bytes));
 }
 
 template <class T> static void syr2(benchmark::State &state, char uplo, void(*kernel) ZELK_SYR2_ARGS(T)) {
@@ -77,19 +93,37 @@ RUN(gemv, s, T, 'T', zelk_blas_avx2_xsgemv);
 RUN(gemv, d, T, 'T', zelk_blas_avx2_xdgemv);
 RUN(gemv, c, T, 'T', zelk_blas_avx2_xcgemv);
 RUN(gemv, z, T, 'T', zelk_blas_avx2_xzgemv);
-RUN(symv, s, U, 'U', zelk_blas_avx2_xssymv);
-RUN(symv, d, U, 'U', zelk_blas_avx2_xdsymv);
-RUN(symv, c, L, 'L', zelk_blas_avx2_xchemv);
-RUN(symv, z, L, 'L', zelk_blas_avx2_xzhemv);
+BENCHMARK_CAPTURE(gemv, small_sN, 'N', zelk_blas_avx2_xsgemv)->Arg(1 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_sT, 'T', zelk_blas_avx2_xsgemv)->Arg(1 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_dN, 'N', zelk_blas_avx2_xdgemv)->Arg(2 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_dT, 'T', zelk_blas_avx2_xdgemv)->Arg(2 << 10)->UseManualTime()->Iterations(12);
+BENCHMARK_CAPTURE(gemv, small_zN, 'N', zelk_blas_avx2_xzgemv)->Arg(4 << 10)->UseManualTime()->Iterations(12);
+RUN(symv, s, , zelk_blas_avx2_xssymv);
+RUN(symv, d, , zelk_blas_avx2_xdsymv);
+RUN(symv, c, , zelk_blas_avx2_xchemv);
+RUN(symv, z, , zelk_blas_avx2_xzhemv);
 RUN(triangular, strmv, N, 'N', zelk_blas_avx2_xstrmv);
 RUN(triangular, dtrmv, N, 'N', zelk_blas_avx2_xdtrmv);
 RUN(triangular, ctrmv, N, 'N', zelk_blas_avx2_xctrmv);
 RUN(triangular, ztrmv, N, 'N', zelk_blas_avx2_xztrmv);
+RUN(triangular, strmv, T, 'T', zelk_blas_avx2_xstrmv);
+RUN(triangular, dtrmv, T, 'T', zelk_blas_avx2_xdtrmv);
+RUN(triangular, ctrmv, T, 'T', zelk_blas_avx2_xctrmv);
+RUN(triangular, ztrmv, T, 'T', zelk_blas_avx2_xztrmv);
+RUN(triangular, strsv, N, 'N', zelk_blas_avx2_xstrsv);
 RUN(triangular, dtrsv, N, 'N', zelk_blas_avx2_xdtrsv);
+RUN(triangular, ctrsv, N, 'N', zelk_blas_avx2_xctrsv);
+RUN(triangular, ztrsv, N, 'N', zelk_blas_avx2_xztrsv);
 RUN(triangular, dtrsv, T, 'T', zelk_blas_avx2_xdtrsv);
 RUN(ger, s, , zelk_blas_avx2_xsger);
 RUN(ger, d, , zelk_blas_avx2_xdger);
 RUN(ger, c, , zelk_blas_avx2_xcgeru);
 RUN(ger, z, , zelk_blas_avx2_xzgeru);
+RUN(syr, s, U, 'U', zelk_blas_avx2_xssyr);
+RUN(syr, d, L, 'L', zelk_blas_avx2_xdsyr);
+RUN(syr, c, U, 'U', zelk_blas_avx2_xcher);
+RUN(syr, z, L, 'L', zelk_blas_avx2_xzher);
+RUN(syr2, s, L, 'L', zelk_blas_avx2_xssyr2);
 RUN(syr2, d, U, 'U', zelk_blas_avx2_xdsyr2);
+RUN(syr2, c, U, 'U', zelk_blas_avx2_xcher2);
 RUN(syr2, z, L, 'L', zelk_blas_avx2_xzher2);

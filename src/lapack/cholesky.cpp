@@ -7,7 +7,10 @@
 #include "lapack/lu/eliminate.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
-#include "simd/split.h"
+#include "simd/abreast.h"
+#include "simd/lanes.h"
+#include "simd/transpose.h"
+#include "simd/unrolled.h"
 #include "zelk_avx2/lapack.h"
 
 namespace zelk {
@@ -25,10 +28,11 @@ template <class T> struct square {
   }
 };
 
-// reduce(k) gives what is left of pivot k. What `finish` does is left undone when the pivot fails.
-template <class T, class Reduce, class Finish>
-static void factor(const square<T> &x, bool upper, int64_t *info, const Reduce &reduce, const Finish &finish) {
-  for (int64_t k = 0; k < x.n; ++k) {
+// From pivot k on. reduce(k) gives what is left of it. What `finish` does is left undone when the pivot fails.
+template <class T, class Reduce, class Finish> static void factor(const square<T> &x, bool upper, int64_t *info,
+                                                                  const Reduce &reduce, const Finish &finish,
+                                                                  int64_t k = 0) {
+  for (; k < x.n; ++k) {
     const real_of<T> left = reduce(k);
     const bool passes = left > 0; // a NaN doesn't
     const real_of<T> root = passes ? std::sqrt(left) : left;
@@ -54,63 +58,194 @@ static void factor(const square<T> &x, bool upper, int64_t *info, const Reduce &
 
 // ---- real: v - Σ x·y in three orders ----
 
-template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v) {
-  return sum_row<by_quarters<T>>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
+// Products of a column with n others, abreast.
+template <class T, int n, bool subtracts> struct column_products {
+  using S = abreast<T, n>;
+  static constexpr bool packed = true;
+  const T *x, *y;
+  int64_t lda;
+  template <bool rounded, class V> ZELK_INLINE void add(abreast<V, n> &sum, int64_t i) const {
+    const V own = subtracts ? -load<V>(x + i) : load<V>(x + i);
+#pragma GCC unroll 4
+    for (int q = 0; q < n; ++q)
+      sum.of[q] = plain_step::add<T, rounded>(sum.of[q], own, load<V>(y + i + q * lda));
+  }
+};
+
+// Takes the products of the columns above row k from that row's elements in columns from `from` to `end`. Their sums are
+// subtracted as a whole, or negative products added.
+template <row_sum order, bool whole, int n = 4, class T>
+static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
+  for (; from + n <= end; from += n) {
+    using S = abreast<T, n>;
+    const column_products<T, n, !whole> products{a.at(0, k), a.at(0, from), a.lda};
+    const S before = each_abreast<T, n>([&](int q) { return load<T>(a.at(k, from + q)); });
+    S after;
+    if constexpr (whole) {
+      const S sum = sum_row<order>(0, k, products);
+      after = each_abreast<T, n>([&](int q) { return before.of[q] - sum.of[q]; });
+    } else {
+      after = sum_row<order>(0, k, products, before);
+    }
+    for (int q = 0; q < n; ++q) store(a.at(k, from + q), after.of[q]);
+  }
+  if constexpr (n > 1) minus_dots<order, whole, 1>(a, k, from, end);
 }
 
-// Rows of a matrix: eight products meet before they are subtracted; the rest follows from its end.
-template <class T> static T minus_chain(int64_t count, const T *x, const T *y, int64_t step, T v) {
-  const auto a = [=](int64_t k) { return load<T>(x + k * step); };
-  const auto b = [=](int64_t k) { return load<T>(y + k * step); };
-  int64_t k = 0;
-  for (; count - k >= 8; k += 8) {
-    T sum = fma(a(k), b(k), a(k + 1) * b(k + 1));
-    for (int q = 2; q < 7; ++q) sum = fma(a(k + q), b(k + q), sum);
-    v = v + fma(-a(k + 7), b(k + 7), -sum);
+// `group` products that meet before they are subtracted: a(0)·b(0) ...
+template <int group, class V, class A, class B> ZELK_INLINE V minus_group(V v, const A &a, const B &b) {
+  if constexpr (group == 1) {
+    return fma(a(0), -b(0), v);
+  } else {
+    V sum = a(group == 4 ? 0 : 1) * b(group == 4 ? 0 : 1);
+    if constexpr (group != 2) sum = fma(a(group == 4 ? 1 : 0), b(group == 4 ? 1 : 0), sum);
+#pragma GCC unroll 8
+    for (int q = 2; q < group - 1; ++q) sum = fma(a(q), b(q), sum);
+    constexpr int last = group == 2 ? 0 : group - 1;
+    return v + fma(a(last), -b(last), -sum);
   }
-  for (int64_t l = count; l-- > k;) v = fma(-a(l), b(l), v);
+}
+
+// v - Σ a(k)·b(k) in such groups. The rest follows one by one, behind eights from its end.
+template <int group, class V, class A, class B> ZELK_INLINE V minus_groups(int64_t count, V v, const A &a, const B &b) {
+  int64_t k = 0;
+#pragma GCC unroll 8
+  for (; count - k >= group; k += group)
+    v = minus_group<group>(
+        v, [&](int q) { return a(k + q); }, [&](int q) { return b(k + q); });
+  if constexpr (group == 8) {
+    for (int64_t l = count; l-- > k;) v = fma(a(l), -b(l), v);
+  } else {
+#pragma GCC unroll 8
+    for (; k < count; ++k) v = fma(a(k), -b(k), v);
+  }
   return v;
 }
 
-// c -= columns from `from` to `end` of the rows, each times its element of row x: groups of four or two, then one by
-// one.
+// c -= columns of the rows from row y on, each times its element of row x.
 template <int group, class T>
-static void minus_columns(int64_t rows, int64_t end, const T *x, const T *y, int64_t lda, T *c) {
+static void minus_columns(int64_t rows, int64_t count, const T *x, const T *y, int64_t lda, T *c) {
   each_register<T>(0, rows, [&](auto v, int64_t i) {
     using V = decltype(v);
     const auto a = [=](int64_t k) { return broadcast<V>(load<T>(x + k * lda)); };
-    const auto b = [=](int64_t k) { return load<V>(y + i + k * lda); };
-    V sum = load<V>(c + i);
-    int64_t k = 0;
-    for (; end - k >= group; k += group) {
-      if constexpr (group == 4) {
-        const V three = fma(a(k + 2), b(k + 2), fma(a(k + 1), b(k + 1), a(k) * b(k)));
-        sum = sum + fma(-a(k + 3), b(k + 3), -three);
-      } else {
-        sum = sum + fma(-a(k), b(k), -(a(k + 1) * b(k + 1)));
-      }
-    }
-    for (; k < end; ++k) sum = fma(-a(k), b(k), sum);
-    store(c + i, sum);
+    store(c + i, minus_groups<group>(count, load<V>(c + i), a, [=](int64_t k) { return load<V>(y + i + k * lda); }));
   });
+}
+
+// Eight columns c, from column k on, of a register of rows, less the columns before them: their number is a multiple of
+// the group. The result goes elsewhere.
+template <int group, class T>
+ZELK_INLINE void reduce_eight(const square<T> &x, int64_t k, int64_t i, const T *c, int64_t ldc, T *to) {
+  using V = reg<T>;
+  V sum[8];
+#pragma GCC unroll 8
+  for (int j = 0; j < 8; ++j) sum[j] = load<V>(c + j * ldc);
+  for (int64_t l = 0; l < k; l += group) {
+    V rows[group];
+#pragma GCC unroll 8
+    for (int q = 0; q < group; ++q) rows[q] = load<V>(x.at(i, l + q));
+#pragma GCC unroll 8
+    for (int j = 0; j < 8; ++j)
+      sum[j] = minus_group<group>(
+          sum[j], [&](int q) { return broadcast<V>(load<T>(x.at(k + j, l + q))); }, [&](int q) { return rows[q]; });
+  }
+#pragma GCC unroll 8
+  for (int j = 0; j < 8; ++j) store(to + j * 8, sum[j]);
+}
+
+// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done. Where rows are reduced in eights,
+// what is left of them behind each column takes its products in eights, too.
+template <int group, int pivot_group, bool in_eights = false, class T>
+static int64_t factor_eights(const square<T> &x) {
+  using V = reg<T>;
+  constexpr int count = lanes<V>;
+  int64_t k = 0;
+  for (; x.n - k >= (in_eights ? 16 : 8); k += 8) {
+    // The square on the diagonal, in a copy: all eight pivots must pass.
+    T block[8][8] = {}, pivots[8], scale[8]; // by columns
+    for (int j = 0; j < 8; ++j) {
+      for (int i = j; i < 8; ++i) block[j][i] = load<T>(x.at(k + i, k + j));
+      pivots[j] = block[j][j];
+    }
+    for (int i = 0; i < 8; i += count) {
+      if constexpr (pivot_group != group) {
+        const auto row = [&](int64_t l) { return load<V>(x.at(k + i, l)); };
+        store(pivots + i, minus_groups<pivot_group>(k, load<V>(pivots + i), row, row));
+      }
+      reduce_eight<group>(x, k, k + i, block[0] + i, 8, block[0] + i);
+    }
+    // Column j of some rows, less those in c before it, and scaled.
+    const auto finished = [&]<int in>(std::integral_constant<int, in>, const T *column, const T *c, int j) {
+      return minus_groups<in>(
+                 j, load<V>(column), [&](int64_t l) { return broadcast<V>(block[l][j]); },
+                 [&](int64_t l) { return load<V>(c + l * 8); }) *
+             broadcast<V>(scale[j]);
+    };
+    constexpr std::integral_constant<int, group> in_groups;
+    for (int j = 0; j < 8; ++j) {
+      const auto own = [&](int64_t l) { return block[l][j]; };
+      const T left = minus_groups<pivot_group>(j, pivot_group != group ? pivots[j] : block[j][j], own, own);
+      if (!(left > 0)) return k;
+      const T root = std::sqrt(left);
+      scale[j] = 1 / root;
+      for (int i = 0; i < 8; i += count) store(block[j] + i, finished(in_groups, block[j] + i, block[0] + i, j));
+      block[j][j] = root;
+    }
+    for (int j = 0; j < 8; ++j) std::copy(block[j] + j, block[j] + 8, anywhere(x.at(k + j, k + j)));
+
+    const int64_t last = in_eights ? x.n - 8 : x.n;
+    for (int64_t i = k + 8, next; i < x.n; i = next) {
+      next = std::min(i + count, i < last ? last : x.n);
+      const int64_t from = next - count, done = i - from;
+      T c[8][8], others[8][8];
+      const T *before = x.at(i, k);
+      int64_t step = x.lda;
+      if (done > 0) {
+        for (int j = 0; j < 8; ++j) {
+          std::fill_n(c[j], done, 0);
+          std::copy_n(anywhere(x.at(i, k + j)), count - done, c[j] + done);
+        }
+        before = c[0];
+        step = 8;
+      }
+      reduce_eight<group>(x, k, from, before, step, c[0]);
+      if (in_eights && i == last) reduce_eight<8>(x, k, from, before, step, others[0]);
+      unrolled<8>([&]<int j>() {
+        V left = finished(in_groups, c[j], c[0], j);
+        if (in_eights && i == last) {
+          const auto in_whole_eights = decltype(left < left)(lane_mask<T>(8 - (x.n - k - j) % 8));
+          left = in_whole_eights ? left : finished(std::integral_constant<int, 8>{}, others[j], c[0], j);
+        }
+        store(c[j], left);
+        if (done == 0)
+          store(x.at(i, k + j), left);
+        else
+          std::copy(c[j] + done, c[j] + count, anywhere(x.at(i, k + j)));
+      });
+    }
+  }
+  return k;
 }
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires(!is_complex<T>) {
   if (upper) {
-    const auto reduced = [&](int64_t k, int64_t p) {
-      return minus_dot(k, x.at(0, k), x.at(0, p), load<T>(x.at(k, p)));
+    const auto reduce = [&](int64_t k, int64_t from, int64_t end) {
+      minus_dots<by_quarters<T>, false, 2>(x, k, from, end);
+      return x.diagonal(k);
     };
     factor(
-        x, true, info, [&](int64_t k) { return reduced(k, k); },
-        [&](int64_t k) {
-          for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
-        });
+        x, true, info, [&](int64_t k) { return reduce(k, k, k + 1); }, [&](int64_t k) { reduce(k, k + 1, x.n); });
   } else {
     factor(
-        x, false, info, [&](int64_t k) { return minus_chain(k, x.at(k, 0), x.at(k, 0), x.lda, x.diagonal(k)); },
+        x, false, info,
+        [&](int64_t k) {
+          const auto own = [=](int64_t l) { return load<T>(x.at(k, l)); };
+          return minus_groups<8>(k, x.diagonal(k), own, own);
+        },
         [&](int64_t k) {
           eliminate<T>(x.n - k - 1, 1, {k, x.at(k + 1, 0), x.lda, x.at(k, 0), x.lda, 0}, x.at(k + 1, k), 0);
-        });
+        },
+        factor_eights<1, 8>(x));
   }
 }
 
@@ -124,22 +259,23 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) r
       minus_columns<2>(together, k, row, row, x.lda, x.at(k, k));
     else
       minus_columns<4>(together, k, row, row, x.lda, x.at(k, k));
-    for (int64_t i = k + together; i < x.n; ++i)
-      store(x.at(i, k), minus_chain(k, row, x.at(i, 0), x.lda, load<T>(x.at(i, k))));
+    if (const int64_t rest = rows - together; rest > 0) {
+      using V = reg<T>;
+      const auto others = [=](int64_t l) { return load_part<V>(x.at(k + together, l), rest); };
+      const auto own = [=](int64_t l) { return broadcast<V>(load<T>(x.at(k, l))); };
+      store_part(x.at(k + together, k), minus_groups<8>(k, others(k), own, others), rest);
+    }
     return x.diagonal(k);
   };
-  factor(x, false, info, reduce, [](int64_t) {});
+  factor(
+      x, false, info, reduce, [](int64_t) {}, in_pairs ? factor_eights<2, 2, true>(x) : factor_eights<4, 4>(x));
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) requires(!is_complex<T>) {
   const auto reduce = [&](int64_t k) {
     const int64_t grouped = k + (x.n - k) / 4 * 4;
-    for (int64_t p = k; k > 0 && p < x.n; ++p) {
-      const in_a_row<T> own{x.at(0, k)}, other{x.at(0, p)};
-      const T value = load<T>(x.at(k, p));
-      store(x.at(k, p), p < grouped ? value - sum_row<by_lanes<T>>(0, k, products_of(own, other))
-                                    : minus_dot(k, own.at, other.at, value));
-    }
+    minus_dots<by_lanes<T>, true>(x, k, k, grouped);
+    minus_dots<by_quarters<T>, false, 2>(x, k, grouped, x.n);
     return x.diagonal(k);
   };
   factor(x, true, info, reduce, [](int64_t) {});
@@ -150,7 +286,7 @@ template <class T> static void factor_upper(const square<T> &x, int64_t *info) r
 // How the imaginary part v - x.re·y.im + x.im·y.re is rounded. The real part fuses one product onto the other, which is
 // rounded; `apart` rounds both, and their sum.
 enum class imaginary { fused, half_fused, rounded, apart };
-template <imaginary how, class R> static void subtract(split<R> &v, split<R> x, split<R> y) {
+template <imaginary how, class R> ZELK_INLINE void subtract(split<R> &v, split<R> x, split<R> y) {
   if constexpr (how == imaginary::apart) {
     v = {v.re - (x.re * y.re + x.im * y.im), v.im + (x.im * y.re - x.re * y.im)};
   } else {
@@ -164,65 +300,150 @@ template <imaginary how, class R> static void subtract(split<R> &v, split<R> x, 
   }
 }
 
-// Four sums take the terms in turn; what is left over follows one by one.
-template <imaginary in_turn, imaginary rest = in_turn, class T>
-static T minus_lanes(int64_t count, const T *x, const T *y, int64_t step, T value) {
+// An element in all lanes. The compiler must not see that, or it negates and spreads both parts once more.
+template <class V, class T> ZELK_INLINE split<V> spread_parts(const T *p) {
   using R = real_of<T>;
+  const auto *const numbers = reinterpret_cast<const R *>(p);
+  V re = broadcast<V>(load<R>(numbers)), im = broadcast<V>(load<R>(numbers + 1));
+  asm("" : "+x"(re), "+x"(im));
+  return {re, im};
+}
+
+// Four sums take the terms in turn; what is left over follows one by one. x(k) and y(k) give the factors.
+template <imaginary in_turn, imaginary rest = in_turn, class N, class X, class Y>
+static N minus_in_turn(int64_t count, N value, const X &x, const Y &y) {
   constexpr row_sum order{{{4, 4}}, rounded_rest};
-  const auto add = [=](split<R> &sum, int64_t k, bool is_rest) {
-    const split<R> a = load_split<R>(x + k * step), b = load_split<R>(y + k * step);
-    is_rest ? subtract<rest>(sum, a, b) : subtract<in_turn>(sum, a, b);
+  const auto add = [=](N &sum, int64_t k, bool is_rest) {
+    is_rest ? subtract<rest>(sum, x(k), y(k)) : subtract<in_turn>(sum, x(k), y(k));
   };
-  const split<R> total = sum_row<order>(0, count, one_at_a_time<split<R>>(add), split<R>{value.re, value.im});
-  return {total.re, total.im};
+  return sum_row<order>(0, count, one_at_a_time<N>(add), value);
+}
+// What is left of a pivot.
+template <imaginary in_turn, imaginary rest = in_turn, class T>
+static real_of<T> pivot_left(const square<T> &a, int64_t k, const T *x, int64_t step) {
+  const auto factor = [=](int64_t l) { return load_split<real_of<T>>(x + l * step); };
+  return minus_in_turn<in_turn, rest>(k, load_split<real_of<T>>(a.at(k, k)), factor, factor).re;
+}
+
+// The same for columns from `from` to `end`, of which the elements in row k are reduced: every column's four sums lie in
+// lanes, then the columns do.
+template <imaginary how, class T> static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
+  using R = real_of<T>;
+  using V = reg<R>;
+  constexpr int count = lanes<V>, far = sizeof(R) == 8 ? 1 : 2;
+  const auto fours = [](const T *first, const T *second) {
+    if constexpr (count == 4) {
+      return load_split<V>(first);
+    } else {
+      using half = reg<R, 4>;
+      const V low = join(load<half>(first), load<half>(second)), high = join(load<half>(first + 2), load<half>(second + 2));
+      return split<V>{real_parts(low, high), imaginary_parts(low, high)};
+    }
+  };
+  for (; from < end; from += count) {
+    const auto column = [&](int q) { return a.at(0, std::min(from + q, end - 1)); };
+    // Element i of those columns, in order.
+    const auto across = [&](int64_t i) {
+      return gather_split<V>([&](int q) { return column(parts_order<V>(q)) + i; });
+    };
+    const T *own = a.at(0, k);
+    split<V> value = across(k);
+    int64_t l = 0;
+    if (k >= 4) {
+      V re[4] = {}, im[4] = {};
+      for (; k - l >= 4; l += 4) {
+        const split<V> x = fours(own + l, own + l);
+#pragma GCC unroll 4
+        for (int q = 0; q < 4; ++q) {
+          split<V> sum{re[q], im[q]};
+          subtract<how>(sum, x, fours(column(q) + l, column(q + count / 2) + l));
+          re[q] = sum.re, im[q] = sum.im;
+        }
+      }
+      const auto total = [](V(&sum)[4]) {
+        if constexpr (count == 4)
+          transpose(sum);
+        else
+          transpose_in_halves(sum);
+        return (sum[0] + sum[far]) + (sum[3 - far] + sum[3]);
+      };
+      value = value + split<V>{total(re), total(im)};
+    }
+    for (; l < k; ++l) {
+      subtract<how>(value, spread_parts<V>(own + l), across(l));
+    }
+    T each[count];
+    store_split(each, value);
+    for (int q = 0; q < count; ++q) store(column(parts_order<V>(q)) + k, each[q]);
+  }
+}
+
+// Takes columns times their element of a row from c, several registers of rows at a time: rule(sum, element, column, r)
+// for register r of them.
+template <int high, class T, class Rule>
+static void minus_strip(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
+  using V = reg<real_of<T>>;
+  constexpr int64_t count = lanes<V>;
+  const bool whole = rows >= high * count;
+  split<V> sum[high];
+#pragma GCC unroll 4
+  for (int r = 0; r < high; ++r) sum[r] = whole ? load_split<V>(c + r * count) : load_split_part<V>(c, rows);
+  for (int64_t s = 0; s < steps; ++s, row += lda, l += lda) {
+    const split<V> element = spread_parts<V>(row);
+#pragma GCC unroll 4
+    for (int r = 0; r < high; ++r)
+      rule(sum[r], element, whole ? load_split<V>(l + r * count) : load_split_part<V>(l, rows), r);
+  }
+#pragma GCC unroll 4
+  for (int r = 0; r < high; ++r) whole ? store_split(c + r * count, sum[r]) : store_split_part(c, sum[r], rows);
+}
+template <int high, class T, class Rule>
+static void minus_columns(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
+  constexpr int64_t step = high * lanes<reg<real_of<T>>>;
+  for (; high == 1 ? rows > 0 : rows >= step; rows -= step, l += step, c += step)
+    minus_strip<high>(rows, steps, row, l, lda, c, rule);
+  if constexpr (high > 1) minus_columns<high / 2>(rows, steps, row, l, lda, c, rule);
 }
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) requires is_complex<T> {
   using enum imaginary;
-  using R = real_of<T>;
   if (upper) {
-    const auto reduced = [&](int64_t k, int64_t p) {
-      return minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, load<T>(x.at(k, p)));
-    };
     factor(
-        x, true, info, [&](int64_t k) { return reduced(k, k).re; },
-        [&](int64_t k) {
-          for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
-        });
+        x, true, info, [&](int64_t k) { return pivot_left<rounded>(x, k, x.at(0, k), 1); },
+        [&](int64_t k) { minus_dots<rounded>(x, k, k + 1, x.n); });
   } else {
-    const auto reduce = [&](int64_t k) {
-      return minus_lanes<apart, rounded>(k, x.at(k, 0), x.at(k, 0), x.lda, load<T>(x.at(k, k))).re;
-    };
+    const auto reduce = [&](int64_t k) { return pivot_left<apart, rounded>(x, k, x.at(k, 0), x.lda); };
     factor(x, false, info, reduce, [&](int64_t k) {
-      for (int64_t l = 0; l < k; ++l) {
-        const split<R> own = load_split<R>(x.at(k, l));
-        for (int64_t i = k + 1; i < x.n; ++i) {
-          split<R> value = load_split<R>(x.at(i, k));
-          subtract<apart>(value, own, load_split<R>(x.at(i, l)));
-          store_split(x.at(i, k), value);
-        }
-      }
+      minus_columns<4>(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
+                    [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
     });
   }
 }
 
 template <class T> static void factor_lower(const square<T> &x, int64_t *info) requires is_complex<T> {
   using enum imaginary;
-  using R = real_of<T>;
   const auto reduce = [&](int64_t k) {
-    const int64_t grouped = k + (x.n - k) / 8 * 8;
-    for (int64_t l = 0; l < k; ++l) {
-      const split<R> own = load_split<R>(x.at(k, l));
-      for (int64_t i = k; i < grouped; ++i) {
-        const int64_t place = (i - k) % 8;
-        const split<R> other = load_split<R>(x.at(i, l));
-        split<R> value = load_split<R>(x.at(i, k));
-        place >= 1 && place <= 4 ? subtract<half_fused>(value, own, other) : subtract<fused>(value, own, other);
-        store_split(x.at(i, k), value);
-      }
+    const int64_t grouped = (x.n - k) / 8 * 8;
+    // Of eight rows, the second to the fifth round one product more.
+    minus_columns<4>(grouped, k, x.at(k, 0), x.at(k, 0), x.lda, x.at(k, k), [](auto &sum, auto own, auto other, int r) {
+      using V = decltype(sum.re);
+      V place;
+#pragma GCC unroll 8
+      for (int l = 0; l < lanes<V>; ++l) place[l] = (r * lanes<V> + parts_order<V>(l)) % 8;
+      split<V> more = sum;
+      subtract<half_fused>(more, own, other);
+      subtract<fused>(sum, own, other);
+      sum.im = (place >= 1) & (place <= 4) ? more.im : sum.im;
+    });
+    using V = reg<real_of<T>>;
+    for (int64_t i = k + grouped; i < x.n; i += lanes<V>) {
+      const auto rows = [=](int64_t l) {
+        return x.n - i < lanes<V> ? load_split_part<V>(x.at(i, l), x.n - i) : load_split<V>(x.at(i, l));
+      };
+      const auto own = [=](int64_t l) { return spread_parts<V>(x.at(k, l)); };
+      const split<V> left = minus_in_turn<rounded>(k, rows(k), own, rows);
+      x.n - i < lanes<V> ? store_split_part(x.at(i, k), left, x.n - i) : store_split(x.at(i, k), left);
     }
-    for (int64_t i = grouped; i < x.n; ++i)
-      store(x.at(i, k), minus_lanes<rounded>(k, x.at(k, 0), x.at(i, 0), x.lda, load<T>(x.at(i, k))));
     return x.diagonal(k);
   };
   if constexpr (std::is_same_v<T, zelk_complex_double>) {
@@ -246,11 +467,8 @@ template <class T> static void factor_upper(const square<T> &x, int64_t *info) r
   using enum imaginary;
   const auto reduce = [&](int64_t k) {
     const int64_t grouped = k + (x.n - k) / 8 * 8;
-    for (int64_t p = k; p < x.n; ++p) {
-      const T value = load<T>(x.at(k, p));
-      store(x.at(k, p), p < grouped ? minus_lanes<fused>(k, x.at(0, k), x.at(0, p), 1, value)
-                                    : minus_lanes<rounded>(k, x.at(0, k), x.at(0, p), 1, value));
-    }
+    minus_dots<fused>(x, k, k, grouped);
+    minus_dots<rounded>(x, k, grouped, x.n);
     return x.diagonal(k);
   };
   if constexpr (std::is_same_v<T, zelk_complex_double>) {

@@ -29,6 +29,37 @@ template <class R, bool fuses = true> struct scaled_squares {
   R root() const { return scale * std::sqrt(sum); }
 };
 
+// v without its lower 32 bits: its square is exact. For positive numbers, their bits rise with them.
+template <class V> ZELK_INLINE auto bits_of(V v) {
+  if constexpr (lanes<V> == 1)
+    return std::bit_cast<int64_t>(v);
+  else
+    return reg<int64_t, lanes<V>>(v);
+}
+template <class V> ZELK_INLINE V upper_half(V v) {
+  const auto bits = bits_of(v) >> 32 << 32;
+  return std::bit_cast<V>(bits);
+}
+
+// √(larger² + smaller²) without scaling. From two binades on, numbers lie far apart.
+constexpr int64_t binade = int64_t(1) << 52;
+template <class V> ZELK_INLINE auto lie_apart(V larger, V smaller) {
+  return bits_of(upper_half(larger)) - bits_of(upper_half(smaller)) >= 2 * binade;
+}
+template <class V> ZELK_INLINE V hypot_apart(V larger, V smaller) {
+  // √(1 + q) - 1 as a polynomial in q.
+  const V t = smaller / larger, q = t * t, u = q * q;
+  const V even =
+      ((-0.010412493633957803 * u + -0.02048934331153516) * u + -0.03906248565559298) * u + -0.12499999999895438;
+  const V odd =
+      ((0.015813828177262422 * u + 0.02734307994212597) * u + 0.06249999982708096) * u + 0.49999999999999756;
+  return larger + larger * (even * u + odd * q);
+}
+template <class V> ZELK_INLINE V hypot_close(V x, V y) {
+  const V x1 = upper_half(x), y1 = upper_half(y);
+  return square_root((x1 * x1 + y1 * y1) + ((x1 + x) * (x - x1) + (y1 + y) * (y - y1)));
+}
+
 // √(a² + b²). Infinite if a part is, NaN or not.
 inline double hypot_scaled(double a, double b) {
   double x = std::fabs(a), y = std::fabs(b);
@@ -36,10 +67,8 @@ inline double hypot_scaled(double a, double b) {
   if (!std::isfinite(y)) return y;
   if (x == 0) return y;
   if (y == 0) return x;
-  const auto high = [](double v) { return int64_t(std::bit_cast<uint64_t>(v) >> 32); };
-  constexpr int64_t binade = 1 << 20;
-  const auto is_big = [&](double v) { return high(v) > 1364 * binade; };
-  const auto is_small = [&](double v) { return high(v) < 682 * binade; };
+  const auto is_big = [](double v) { return bits_of(upper_half(v)) > 1364 * binade; };
+  const auto is_small = [](double v) { return v < 0x1p-341; };
   double scale = 1;
   if (is_big(x) || is_big(y)) {
     if (is_small(x) || is_small(y)) return x + y;
@@ -50,21 +79,7 @@ inline double hypot_scaled(double a, double b) {
   x = x * (1 / scale);
   y = y * (1 / scale);
   const double larger = std::max(x, y), smaller = std::min(x, y);
-  const int64_t apart = high(larger) - high(smaller);
-  if (apart >= 2 * binade) {
-    if (apart > 55 * binade) return scale * (larger + smaller);
-    // √(1 + q) - 1 as a polynomial in q.
-    const double t = smaller / larger, q = t * t, u = q * q;
-    const double even =
-        ((-0.010412493633957803 * u + -0.02048934331153516) * u + -0.03906248565559298) * u + -0.12499999999895438;
-    const double odd =
-        ((0.015813828177262422 * u + 0.02734307994212597) * u + 0.06249999982708096) * u + 0.49999999999999756;
-    return scale * (larger + larger * (even * u + odd * q));
-  }
-  // The squares of the upper halves are exact.
-  const auto upper = [](double v) { return std::bit_cast<double>(std::bit_cast<uint64_t>(v) >> 32 << 32); };
-  const double x1 = upper(x), y1 = upper(y);
-  return scale * std::sqrt((x1 * x1 + y1 * y1) + ((x1 + x) * (x - x1) + (y1 + y) * (y - y1)));
+  return scale * (lie_apart(larger, smaller) ? hypot_apart(larger, smaller) : hypot_close(larger, smaller));
 }
 
 inline double modulus(zelk_complex_double z) { return hypot_scaled(z.re, z.im); }

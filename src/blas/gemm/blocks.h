@@ -10,6 +10,16 @@ namespace zelk {
 // The largest block that begins at `start`.
 inline int64_t clipped(int64_t start, int64_t block, int64_t extent) { return std::min(block, extent - start); }
 
+// The panels of small products lie on the stack: it takes longer to obtain work memory than to fill it.
+struct small_panels {
+  static constexpr int64_t bytes = 16 << 10, depth = 256; // deeper products are summed in blocks
+  alignas(64) char a[bytes], b[bytes];
+
+  template <class T> static bool hold(int64_t m, int64_t n, int64_t k) {
+    return k <= depth && std::max(m, n) * k * int64_t(sizeof(T)) <= bytes;
+  }
+};
+
 // All columns for a block of rows, in three steps: pack_b(j), pack_a(r, rows, position) and multiply(r, rows, j,
 // position). r counts rows of the block, and `position` those before them in the panel. Each strip of A is multiplied
 // as soon as it is packed, while it lies in the first cache; later columns find the whole block packed. If there are

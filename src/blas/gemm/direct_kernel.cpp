@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "blas/gemm/direct.h"
+#include "blas/gemm/row.h"
 #include "simd/transpose.h"
 
 namespace zelk {
@@ -27,9 +28,8 @@ template <direct_update update, bool rounds, class V> ZELK_INLINE V updated(V c,
     return rounds ? x + c * beta : fma(c, beta, x);
 }
 
-template <class R, int registers, int cols>
+template <class V, int registers, int cols, class R>
 static void tile(const direct_product<R> &x, const strip<R> &rows, int64_t j) {
-  using V = reg<R>;
   constexpr int w = lanes<V>, sums = registers == 2 && cols > 3 ? 1 : 2;
   constexpr bool rounds = cols < 3;
   const int64_t down = x.b_transposed ? x.ldb : 1, right = x.b_transposed ? 1 : x.ldb, a_step = rows.step;
@@ -78,13 +78,15 @@ static void tile(const direct_product<R> &x, const strip<R> &rows, int64_t j) {
         R *to = rows.c + (j + q) * x.ldc + r * w;
         const V product = sum[0][q][r] * alpha;
         V old = {};
-        if (r == registers - 1 && rows.last_rows < w) {
-          if constexpr (update != direct_update::stores) old = load_repeating<V>(to, rows.last_rows);
-          store_part(to, updated<update, rounds>(old, beta, product), rows.last_rows);
-        } else {
-          if constexpr (update != direct_update::stores) old = load<V>(to);
-          store(to, updated<update, rounds>(old, beta, product));
+        if constexpr (w == full_lanes<R>) {
+          if (r == registers - 1 && rows.last_rows < w) {
+            if constexpr (update != direct_update::stores) old = load_repeating<V>(to, rows.last_rows);
+            store_part(to, updated<update, rounds>(old, beta, product), rows.last_rows);
+            continue;
+          }
         }
+        if constexpr (update != direct_update::stores) old = load<V>(to);
+        store(to, updated<update, rounds>(old, beta, product));
       }
     }
   };
@@ -96,13 +98,54 @@ static void tile(const direct_product<R> &x, const strip<R> &rows, int64_t j) {
     finish(std::integral_constant<direct_update, direct_update::scales>{});
 }
 
-template <class R, int registers> static void all_columns(const direct_product<R> &x, const strip<R> &rows) {
+template <class V, int registers, class R> static void all_columns(const direct_product<R> &x, const strip<R> &rows) {
   constexpr void (*last_columns[])(const direct_product<R> &, const strip<R> &,
-                                   int64_t) = {tile<R, registers, 1>, tile<R, registers, 2>, tile<R, registers, 3>,
-                                               tile<R, registers, 4>, tile<R, registers, 5>};
+                                   int64_t) = {tile<V, registers, 1>, tile<V, registers, 2>, tile<V, registers, 3>,
+                                               tile<V, registers, 4>, tile<V, registers, 5>};
   int64_t j = 0;
-  for (; x.n - j >= 6; j += 6) tile<R, registers, 6>(x, rows, j);
+  for (; x.n - j >= 6; j += 6) tile<V, registers, 6>(x, rows, j);
   if (j < x.n) last_columns[x.n - j - 1](x, rows, j);
+}
+
+// Some columns of a single row.
+template <class R, int cols, bool rounds>
+static void multiply_columns(const direct_product<R> &x, const R *row, int64_t j, R *c) {
+  const int64_t fours = x.k / 4 * 4;
+  const R *b = x.b + j * x.ldb;
+  row_sums<R, cols> sums = sum_depths<R, cols, rounds>(fours, {row}, b, x.ldb);
+  for (int q = 0; q < cols; ++q, b += x.ldb) {
+    const auto add = [=](R to, int64_t l) {
+      const R factor = load<R>(b + l);
+      return rounds ? to + row[l] * factor : fma(row[l], factor, to);
+    };
+    auto [sum, odd] = sums.of[0][q];
+    int64_t l = fours;
+    if (x.k - l >= 2) {
+      sum = add(sum, l);
+      odd = add(odd, l + 1);
+      l += 2;
+    }
+    sum += odd;
+    if (l < x.k) sum = add(sum, l);
+    R *to = c + (j + q) * x.ldc;
+    if (x.update == direct_update::stores)
+      store(to, sum * x.alpha);
+    else if (x.update == direct_update::adds)
+      store(to, load<R>(to) + sum * x.alpha);
+    else
+      store(to, updated<direct_update::scales, rounds>(load<R>(to), x.beta, sum * x.alpha));
+  }
+}
+
+template <class R> static void multiply_row(const direct_product<R> &x, int64_t i, R *row) {
+  for (int64_t p = 0; p < x.k; ++p) row[p] = load<R>(x.a + (x.a_transposed ? p + i * x.lda : i + p * x.lda));
+  const int64_t rounded = x.n % 6 < 3 ? x.n % 6 : 0; // columns in the last group
+  for_strips<4 * columns_abreast<R>>(
+      x.n - rounded, [&](int64_t j, auto cols) { multiply_columns<R, cols, false>(x, row, j, x.c + i); });
+  if (rounded == 2)
+    multiply_columns<R, 2, true>(x, row, x.n - 2, x.c + i);
+  else if (rounded == 1)
+    multiply_columns<R, 1, true>(x, row, x.n - 1, x.c + i);
 }
 
 // Copies `count` rows of op(A), from row i on, side by side for each depth, and repeats one of them up to `width`.
@@ -146,20 +189,22 @@ template <class R> void gemm_direct_kernel(const direct_product<R> &x) {
   alignas(64) R copy[deepest * 2 * w];
   // Columns that lie a multiple of this apart meet in a few places of the caches, and are gone when they are read
   // again.
-  const bool collide = x.lda * sizeof(R) % 4096 == 0 && x.n > 18;
+  const bool collide = x.lda * sizeof(R) % 4096 == 0;
   for (int64_t i = 0; i < x.m; i += 2 * w) {
     const int64_t count = std::min<int64_t>(x.m - i, 2 * w);
+    if (count == 1 && !x.b_transposed && x.k >= 8) return multiply_row(x, i, copy);
     const int registers = count > w ? 2 : 1, width = registers * w;
     strip<R> rows{x.a + i, x.lda, x.c + i, count - (width - w)};
-    if (x.a_transposed || count < width || collide) {
+    if (count == w / 2 && !x.a_transposed && x.n <= (collide ? 6 : 24)) return all_columns<reg<R, w / 2>, 1>(x, rows);
+    if (x.a_transposed || count < width || (collide && x.n > 18)) {
       copy_strip(x, i, count, width, copy);
       rows.a = copy;
       rows.step = width;
     }
     if (registers == 2)
-      all_columns<R, 2>(x, rows);
+      all_columns<reg<R>, 2>(x, rows);
     else
-      all_columns<R, 1>(x, rows);
+      all_columns<reg<R>, 1>(x, rows);
   }
 }
 

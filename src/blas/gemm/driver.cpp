@@ -22,10 +22,32 @@ template <class T> static bool apply_beta(gemm_problem<T> &problem, zelk_gemm_ma
   return !ends_here;
 }
 
+// One small block, which the kernel takes whole.
+template <class T> static void multiply_block(const gemm_problem<T> &problem, zelk_gemm_matrix a, zelk_gemm_matrix b,
+                                              const zelk_gemm_matrix *c, int64_t diagonal,
+                                              const zelk_gemm_kernel_info *info) {
+  small_panels memory;
+  const T one = number<T>(1);
+  const int64_t none = 0;
+  zelk_gemm_matrix a_panel, b_panel;
+  a_panel.base = memory.a;
+  b_panel.base = memory.b;
+  a.rows = c->rows;
+  b.rows = a.cols;
+  b.cols = c->cols;
+  info->pack_b(&b, &b_panel, &one, &none);
+  info->pack_a(&a, &a_panel, &problem.alpha, &none);
+  info->kernel(&one, &a_panel, &b_panel, &problem.beta, c, &diagonal);
+}
+
 // False when there is no memory: the small path does without.
 template <class T> static bool multiply(gemm_problem<T> &problem, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                                         const zelk_gemm_matrix *c, int64_t diagonal, const zelk_gemm_buffers *buffers,
                                         const zelk_gemm_kernel_info *info, const char *name) {
+  if (!buffers && small_panels::hold<T>(c->rows, c->cols, a->cols)) {
+    multiply_block<T>(problem, *a, *b, c, diagonal, info);
+    return true;
+  }
   blocked_product<T> work{info, problem.alpha, problem.beta, a, b, c, {}, diagonal};
   if (buffers) {
     work.buffers = *buffers;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "blas/gemm/direct.h"
+#include "blas/gemm/row.h"
 #include "blas/gemm/six.h"
 #include "blas/gemm/small/small.h"
 #include "core/zelk_core.h"
@@ -10,8 +11,9 @@ namespace zelk {
 
 namespace {
 
-// packed: the blocked driver, or the small path for a few rows or columns. unpacked: blocks as they lie.
-enum class road { packed, unpacked, tiny, six };
+// packed: the blocked driver, or the small path for a few rows or columns. unpacked: blocks as they lie. row: a complex
+// one, with the bits of the blocked driver.
+enum class road { packed, unpacked, tiny, six, row };
 
 template <class T> struct call {
   bool a_plain, b_plain;
@@ -38,6 +40,8 @@ static bool worth_packing(const call<double> &x) {
 
 template <class T> static road choose(const call<T> &x) {
   if constexpr (is_complex<T>) {
+    const bool plain = x.a_plain && x.b_plain, row = x.m == 1 && x.n >= gemm_tile<T>::cols;
+    if (row && plain && x.k > 0 && !equals(x.alpha, 0)) return road::row;
     const bool tiny = std::min(x.m, x.n) >= 3 && std::max({x.m, x.n, x.k}) <= 10 && x.k >= 1 && equals(x.beta, 1);
     return tiny ? road::tiny : road::packed;
   } else {
@@ -62,6 +66,8 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   } else if (way == road::tiny) {
     return gemm_tiny(gemm_operation_of<T>(*transa), gemm_operation_of<T>(*transb), x.m, x.n, x.k, x.alpha, a, *lda, b,
                      *ldb, c, *ldc);
+  } else if (way == road::row) {
+    return gemm_row(x.n, x.k, x.alpha, a, *lda, b, *ldb, x.beta, c, *ldc);
   }
 
   gemm_problem<T> problem = gemm_problem_for<T>(transa, transb, x.alpha, x.beta);

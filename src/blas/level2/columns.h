@@ -4,6 +4,7 @@
 
 #include "rounding/steps.h"
 #include "simd/sum.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -60,6 +61,83 @@ template <class V, class E> ZELK_INLINE complex_sum<V> extended(complex_sum<E> s
   return {extended<V>(sum.straight), extended<V>(sum.crossed)};
 }
 
+// The lanes of memory that a mask names; zeros in the others, which aren't read.
+template <class V> ZELK_INLINE V load_lanes(const void *p, __m256i mask) {
+  if constexpr (sizeof(V) == 32)
+    return V(_mm256_maskload_pd(static_cast<const double *>(p), mask));
+  else
+    return V(_mm_maskload_ps(static_cast<const float *>(p), _mm256_castsi256_si128(mask)));
+}
+
+namespace detail {
+// Within halves of 16 bytes: the first or the last halves of all runs of `length` lanes, those of a before those of b.
+template <int length, bool last, class V> ZELK_INLINE V half_runs(V a, V b) {
+  return zelk::pick_lanes<lanes<V>, [](int i) {
+    constexpr int side = 16 / sizeof(lane_type<V>), half = length / 2;
+    const int run = i % (side / 2) / half;
+    return i / side * side + run * length + i % half + last * half + (i % side < side / 2 ? 0 : lanes<V>);
+  }>(a, b);
+}
+} // namespace detail
+
+// Folds runs of `length` lanes by half, and puts what comes of two registers into one.
+template <int length, class V, int n> ZELK_INLINE void fold_together(const V (&sums)[n], V (&folded)[n / 2]) {
+#pragma GCC unroll 4
+  for (int i = 0; i < n / 2; ++i) {
+    if constexpr (length * sizeof(lane_type<V>) > 16) {
+      const V a = sums[i], b = sums[i + n / 2];
+      folded[i] = low_halves(a, b) + high_halves(a, b);
+    } else {
+      const V a = sums[2 * i], b = sums[2 * i + 1];
+      folded[i] = detail::half_runs<length, false>(a, b) + detail::half_runs<length, true>(a, b);
+    }
+  }
+}
+
+// Folds n registers, each to an n-th of its length: that of register k becomes part k of the result.
+template <class V, int n, int length = lanes<V>> ZELK_INLINE V fold_each(const V (&sums)[n]) {
+  if constexpr (n == 1) {
+    return sums[0];
+  } else {
+    V folded[n / 2];
+    fold_together<length>(sums, folded);
+    return fold_each<V, n / 2, length / 2>(folded);
+  }
+}
+
+// The sums of all columns in one register, side by side, which is as long as each of theirs.
+template <class A, class V, int count> ZELK_INLINE auto side_by_side(const column_sums<A, V, count> &sums) {
+  const auto folded = [&](auto part) __attribute__((always_inline)) {
+    V of[count];
+#pragma GCC unroll 8
+    for (int k = 0; k < count; ++k) of[k] = sums.of[k].*part;
+    return fold_each(of);
+  };
+  if constexpr (is_complex<A>)
+    return complex_sum<V>{folded(&complex_sum<V>::straight), folded(&complex_sum<V>::crossed)};
+  else
+    return plain_sum<V>{folded(&plain_sum<V>::value)};
+}
+
+// Each of them again in the first lanes of a full register.
+template <class V, class A, class Sum> ZELK_INLINE auto one_by_one(const Sum &sums) {
+  constexpr int count = Sum::width / parts<A>;
+  const auto alone = [](auto v, auto &each, auto part) __attribute__((always_inline)) {
+    decltype(v) of[count] = {v};
+    transpose<parts<A>>(of);
+#pragma GCC unroll 4
+    for (int k = 0; k < count; ++k) each.of[k].*part = extended<V>(of[k]);
+  };
+  column_sums<A, V, count> each;
+  if constexpr (is_complex<A>) {
+    alone(sums.straight, each, &complex_sum<V>::straight);
+    alone(sums.crossed, each, &complex_sum<V>::crossed);
+  } else {
+    alone(sums.value, each, &plain_sum<V>::value);
+  }
+  return each;
+}
+
 // What came of a column: the sum of its elements, conjugated or not, times those of the vector.
 template <class T, bool conjugates = false, class Sum> ZELK_INLINE T total(const Sum &sum) {
   if constexpr (requires { sum.value; })
@@ -68,6 +146,17 @@ template <class T, bool conjugates = false, class Sum> ZELK_INLINE T total(const
     return {sum.straight[0] + sum.straight[1], sum.crossed[0] - sum.crossed[1]};
   else
     return {sum.straight[0] - sum.straight[1], sum.crossed[0] + sum.crossed[1]};
+}
+
+// The same for columns side by side.
+template <class T, bool conjugates = false, class Sum> ZELK_INLINE auto totals(const Sum &sums) {
+  if constexpr (is_complex<T>) {
+    const auto first = combine_parts(sums.straight, swap_pairs(sums.crossed)),
+               second = combine_parts(swap_pairs(sums.straight), sums.crossed);
+    return conjugates ? first + negate_imaginary(second) : add_alternating(first, second);
+  } else {
+    return sums.value;
+  }
 }
 
 // ---- the sweep ----
@@ -94,12 +183,13 @@ namespace detail {
 
 // One row after another, as many as V holds: each element of A is loaded once for both uses. A may be real with complex
 // vectors.
-template <class A, class T, update how, int count, class X> struct row_step {
+template <class A, class T, update how, int count, class X, bool fetches = false> struct row_step {
   using R = real_of<T>;
   const R *column[count];
   T factor[count];
   X x;
   R *y;
+  const char *coming = nullptr; // what is fetched meanwhile
 
   template <class V> static ZELK_INLINE V load_column(const R *column, int64_t i) {
     if constexpr (is_complex<T> && !is_complex<A>) {
@@ -146,9 +236,18 @@ template <class A, class T, update how, int count, class X> struct row_step {
   }
 
   template <class V, int sums> ZELK_INLINE void operator()(column_sums<A, V, sums> &sum, int64_t i) const {
+    if constexpr (fetches) {
+#pragma GCC unroll 4
+      for (int line = 0; line < count * int(sizeof(V)); line += 64)
+        __builtin_prefetch(coming + i * count * sizeof(R) + line);
+    }
     V a[count];
 #pragma GCC unroll 8
-    for (int k = 0; k < count; ++k) a[k] = load_column<V>(column[k], i);
+    for (int k = 0; k < count; ++k) {
+      a[k] = load_column<V>(column[k], i);
+      if constexpr (is_complex<A> || (sums > 0 && how != update::none && !fetches))
+        asm("" : "+x"(a[k])); // or every use loads it
+    }
     if constexpr (sums > 0) {
       const V vx = x.template load<V>(i);
 #pragma GCC unroll 8
@@ -161,17 +260,38 @@ template <class A, class T, update how, int count, class X> struct row_step {
 } // namespace detail
 
 // `rows` rows of `count` columns. Each adds its elements times its factor to y, and sums up its elements times those of
-// x, which it returns; `start` is where the sums begin.
-template <update how, int count, class A, class T, class X, class S>
-ZELK_INLINE auto sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start) {
+// x, which it returns, folded to `last` lanes; `start` is where the sums begin. Rows that don't fill these are left
+// out.
+template <update how, int count, int last, bool fetches = false, class A, class T, class X, class S> ZELK_INLINE auto
+sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start, const A *coming = nullptr) {
   using R = real_of<T>;
-  detail::row_step<A, T, how, count, X> step{{}, {}, x, reinterpret_cast<R *>(y)};
+  detail::row_step<A, T, how, count, X, fetches> step{
+      {}, {}, x, reinterpret_cast<R *>(y), reinterpret_cast<const char *>(coming)};
 #pragma GCC unroll 8
   for (int k = 0; k < count; ++k) {
     step.column[k] = reinterpret_cast<const R *>(a[k]);
     if constexpr (how != update::none) step.factor[k] = factors[k];
   }
-  return sum_in_halves<parts<T>>(start, rows * parts<T>, step);
+  return sum_in_halves<last>(start, rows * parts<T>, step);
+}
+template <update how, int count, class A, class T, class X, class S>
+ZELK_INLINE auto sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start) {
+  return sweep<how, count, parts<T>>(rows, a, factors, x, y, start);
+}
+
+// Sweeps over most of the rows, tells how many, and fetches the next columns meanwhile, one after the other: memory
+// serves one run of addresses far faster than several at once.
+template <update how, int count, class T, class S>
+ZELK_INLINE int64_t sweep_and_fetch(int64_t rows, const columns<const T> &a, const T *factors, const T *x, T *y,
+                                    S &sums) {
+  constexpr int width = S::width / parts<T>;
+  const int64_t share = rows / (count * width) * width;
+  for (int k = 0; k < count; ++k) {
+    const int64_t i = k * share;
+    sums = sweep<how, count, S::width, true>(share, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sums,
+                                             a[count + k]);
+  }
+  return count * share;
 }
 
 // Only the update.

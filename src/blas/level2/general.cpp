@@ -1,8 +1,53 @@
 // Products of a general matrix, or of a rectangle inside a packed triangle, and a vector.
+#include "blas/level2/dots_abreast.h"
 #include "blas/level2/products.h"
 #include "zelk_avx2/level2.h"
 
 namespace zelk {
+
+// Adds the columns times their factors to rows of y, which stay in registers meanwhile: `registers` of them from row i
+// on.
+template <update how, int registers, class V, class A, class T> static ZELK_INLINE void
+add_in_registers(int64_t i, int64_t n, const columns<const A> &a, const T *factors, const T *y, V (&sum)[registers]) {
+  constexpr int rows = lanes<V> / parts<T>;
+#pragma GCC unroll 4
+  for (int r = 0; r < registers; ++r) sum[r] = load<V>(y + i + r * rows);
+  in_groups<4, 3, 2, 1>(
+      0, n, [&]<int size>(std::integral_constant<int, size>, int64_t j) __attribute__((always_inline)) {
+        const columns<const A> group = a.from(i, j);
+        detail::row_step<A, T, how, size, contiguous<T>> step{{}, {}, nullptr, nullptr};
+#pragma GCC unroll 4
+        for (int k = 0; k < size; ++k) {
+          step.column[k] = reinterpret_cast<const real_of<T> *>(group[k]);
+          step.factor[k] = factors[j + k];
+        }
+#pragma GCC unroll 4
+        for (int r = 0; r < registers; ++r) {
+          V part[size];
+#pragma GCC unroll 4
+          for (int k = 0; k < size; ++k) part[k] = step.template load_column<V>(step.column[k], r * lanes<V>);
+          sum[r] = step.updated(sum[r], part);
+        }
+      });
+}
+
+template <update how, class V, class A, class T>
+static void add_few_rows(int64_t m, int64_t n, const columns<const A> &a, const T *factors, T *y) {
+  constexpr int rows = lanes<V> / parts<T>;
+  if (m >= rows) {
+    V last[1] = {}; // rows beside whole registers, with some of those before them: computed before anything is stored
+    if (m % rows != 0) add_in_registers<how>(m - rows, n, a, factors, y, last);
+    in_groups<4, 2, 1>(0, m / rows, [&]<int size>(std::integral_constant<int, size>, int64_t block) {
+      V sum[size];
+      add_in_registers<how>(block * rows, n, a, factors, y, sum);
+#pragma GCC unroll 4
+      for (int r = 0; r < size; ++r) store(y + (block + r) * rows, sum[r]);
+    });
+    if (m % rows != 0) store(y + m - rows, last[0]);
+  } else if constexpr (rows > 1) {
+    add_few_rows<how, decltype(low_half(V{}))>(m, n, a, factors, y);
+  }
+}
 
 // y := alpha * A * x + y with a contiguous y. The columns' order fixes the bits, the rows' doesn't: y goes through the
 // second cache piece by piece, however long it is.
@@ -10,6 +55,12 @@ template <class A, class T>
 static void add_rows(int64_t m, int64_t n, T alpha, const columns<const A> &a, vector_view<const T> x, T *y) {
   constexpr int64_t piece = 65536 / sizeof(T);
   constexpr update how = is_complex<A> ? update::sum_by_part : update::sum;
+  if (n <= block_length && m * n * int64_t(sizeof(A)) <= 16384) {
+    T factors[block_length];
+    for (int64_t j = 0; j < n; ++j) factors[j] = rounded_product<T>(x[j], alpha);
+    add_few_rows<how, reg<real_of<T>>>(m, n, a, factors, y);
+    return;
+  }
   for (int64_t i = 0; i < m; i += piece) {
     const int64_t rows = std::min(m - i, piece);
     const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
@@ -27,7 +78,25 @@ static void add_rows(int64_t m, int64_t n, T alpha, const columns<const A> &a, v
 // y := alpha * op(A) * x + y, a dot product for every column.
 template <class A, class T, class X> static void add_dot_products(transposition op, int64_t m, int64_t n, T alpha,
                                                                   const columns<const A> &a, X x, vector_view<T> y) {
-  const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
+  const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) __attribute__((always_inline)) {
+    if constexpr (size == 8 && !is_complex<T>) {
+      T sums[8];
+      dots_abreast<T> add{{}, x.x};
+      const columns<const A> group = a.from(0, j);
+#pragma GCC unroll 8
+      for (int k = 0; k < 8; ++k) add.column[k] = group[k];
+      dots_of_eight(m, add, sums);
+      if (y.inc == 1) {
+#pragma GCC unroll 2
+        for (int k = 0; k < 8; k += full_lanes<T>) {
+          T *const to = y.first + j + k;
+          store(to, fma(broadcast<reg<T>>(alpha), load<reg<T>>(sums + k), load<reg<T>>(to)));
+        }
+      } else {
+        for (int k = 0; k < 8; ++k) y[j + k] = add_scaled<T>(y[j + k], alpha, sums[k]);
+      }
+      return;
+    }
     const auto sums = column_products<size>(m, a.from(0, j), x);
     for (int k = 0; k < size; ++k) {
       T sum;
@@ -48,7 +117,8 @@ template <class A, class T> void add_product(transposition op, int64_t m, int64_
                                              vector_view<const T> x, vector_view<T> y) {
   if (m < 1 || n < 1) return;
   if (op == transposition::none)
-    by_contiguous_parts(m, y, [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
+    by_contiguous_parts(m, y,
+                        [&](int64_t i, int64_t rows, T *part) { add_rows(rows, n, alpha, a.from(i, 0), x, part); });
   else
     by_contiguous_parts(m, x, [&](int64_t i, int64_t rows, const T *part) {
       add_dot_products(op, rows, n, alpha, a.from(i, 0), contiguous<T>(part), y);

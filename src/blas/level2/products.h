@@ -20,5 +20,11 @@ template <class T> ZELK_INLINE T add_scaled(T y, T alpha, T sum) {
   else
     return fma(alpha, sum, y);
 }
+template <class T, register_type V> ZELK_INLINE V add_scaled(V y, T alpha, V sum) {
+  if constexpr (is_complex<T>)
+    return y + rounded_product<T>(sum, alpha);
+  else
+    return fma(broadcast<V>(alpha), sum, y);
+}
 
 } // namespace zelk

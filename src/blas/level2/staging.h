@@ -69,6 +69,10 @@ template <class T> struct contiguous_room {
 // there is no memory for a copy. A vector that isn't const is written back.
 template <class T, class Work> void by_contiguous_parts(int64_t n, vector_view<T> v, const Work &work) {
   using element = std::remove_const_t<T>;
+  if (v.inc == 1) {
+    work(0, n, v.first);
+    return;
+  }
   contiguous_room<T> room(n, v);
   const int64_t length = room.data ? n : block_length;
   if (!room.data) room.data = room.stack;

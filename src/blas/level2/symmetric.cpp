@@ -1,5 +1,6 @@
 // Products of a symmetric or Hermitian matrix and a vector, from one stored triangle.
 #include "blas/level2/products.h"
+#include "simd/transpose.h"
 #include "zelk_avx2/level2.h"
 
 namespace zelk {
@@ -25,11 +26,81 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
   }
 }
 
+// As many columns as are added up together. Their sums stand side by side in one register.
+template <class T> inline constexpr int group_size = is_complex<T> ? 2 : 4;
+template <class T> using group_register = elements<T, group_size<T>>;
+
+// The same for a whole group: the block is made whole, and each of its rows serves all sums at once.
+template <bool upper, class T, class Sums>
+static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x, Sums &sums) {
+  using Q = group_register<T>;
+  constexpr int count = group_size<T>;
+  Q rows[count];
+  if constexpr (is_complex<T>) {
+    const auto diagonal = [&](int k) { return element_register<T>{load<real_of<T>>(a[k] + k), 0}; };
+    const auto beside = load<element_register<T>>(upper ? a[1] : a[0] + 1), mirrored = conjugate<T>(beside);
+    rows[0] = join(diagonal(0), upper ? beside : mirrored);
+    rows[1] = join(upper ? mirrored : beside, diagonal(1));
+  } else {
+    typedef int64_t bits __attribute__((vector_size(sizeof(Q))));
+    Q stored[count], turned[count];
+#pragma GCC unroll 4
+    for (int k = 0; k < count; ++k)
+      stored[k] = turned[k] = load_lanes<Q>(a[k], upper ? lane_mask<T>(k + 1) : ~lane_mask<T>(k));
+    transpose(turned);
+#pragma GCC unroll 4
+    for (int k = 0; k < count; ++k) rows[k] = Q(bits(stored[k]) | bits(turned[k]));
+  }
+#pragma GCC unroll 4
+  for (int k = 0; k < count; ++k) sums.add(broadcast_element<Q>(T(anywhere(x)[k])), rows[k]);
+}
+
+// A whole group from column j on, with which row 0 of `a` begins.
+template <bool upper, bool fetches, class T>
+static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<const T> &a, const T *x, T *y) {
+  constexpr int count = group_size<T>;
+  using V = reg<real_of<T>>;
+  using Q = group_register<T>;
+  T factors[count];
+  store(factors, rounded_product<T>(load<Q>(x + j), alpha));
+  typename column_sums<T, Q, count>::sum all{};
+  column_sums<T, V, count> sums{};
+  if constexpr (!upper) {
+    add_diagonal_block<upper>(a.from(j, 0), x + j, all);
+    sums = one_by_one<V, T>(all);
+  }
+  int64_t i = upper ? 0 : j + count;
+  const int64_t end = upper ? j : m, rest = (end - i) & (count - 1);
+  if constexpr (fetches) i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), factors, x + i, y + i, sums);
+  const auto folded =
+      sweep<update::sum, count, lanes<Q>>(end - rest - i, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sums);
+  i = end - rest;
+  if (rest < 2) {
+    all = side_by_side(folded);
+    if (rest) { // a last row has an element for each sum
+      all.add(broadcast_element<Q>(T(anywhere(x)[i])),
+              from_elements<Q, T>([&](int k) { return load<element_register<T>>(a[k] + i); }));
+      sweep<update::sum, count>(1, a.from(i, 0), factors, contiguous<T>(nullptr), y + i,
+                                column_sums<T, element_register<T>, 0>{});
+    }
+  } else if constexpr (!is_complex<T>) {
+    const auto single = sweep<update::sum, count>(rest, a.from(i, 0), factors, contiguous<T>(x + i), y + i, folded);
+    all.value = from_elements<Q, T>([&](int k) { return single.of[k].value; });
+  }
+  if constexpr (upper) add_diagonal_block<upper>(a.from(j, 0), x + j, all);
+  store(y + j, add_scaled<T>(load<Q>(y + j), alpha, totals<T, true>(all)));
+}
+
 // y := alpha * A * x + y with the columns offset to offset + n - 1 of a matrix of order m.
-template <bool upper, class T> static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha,
-                                                                const columns<const T> &a, const T *x, T *y) {
+template <bool upper, bool fetches, class T> static void
+add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, const columns<const T> &a, const T *x, T *y) {
   if (m < 1) return;
   using V = reg<real_of<T>>;
+  columns<const T> group = a.from(0, offset);
+  for (; n >= group_size<T>; n -= group_size<T>, offset += group_size<T>) {
+    add_group<upper, fetches>(m, offset, alpha, group, x, y);
+    group = group.from(0, group_size<T>);
+  }
   const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
     T factors[count];
     for (int k = 0; k < count; ++k) factors[k] = rounded_product<T>(anywhere(x)[j + k], alpha);
@@ -52,17 +123,18 @@ template <bool upper, class T> static void add_columns_and_rows(int64_t m, int64
     }
   };
   if constexpr (is_complex<T>)
-    in_groups<2, 1>(offset, offset + n, add);
+    in_groups<1>(offset, offset + n, add);
   else
-    in_groups<4, 3, 2, 1>(offset, offset + n, add);
+    in_groups<3, 2, 1>(offset, offset + n, add);
 }
 
 template <class T> static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha,
                                          const columns<const T> &a, const T *x, T *y) {
-  if (upper)
-    add_columns_and_rows<true>(m, n, offset, alpha, a, x, y);
-  else
-    add_columns_and_rows<false>(m, n, offset, alpha, a, x, y);
+  const bool far = m * m * int64_t(sizeof(T)) > 32 << 20; // from the caches, columns come in time by themselves
+  const auto add = upper ? far ? add_columns_and_rows<true, true, T> : add_columns_and_rows<true, false, T>
+                   : far ? add_columns_and_rows<false, true, T>
+                         : add_columns_and_rows<false, false, T>;
+  add(m, n, offset, alpha, a, x, y);
 }
 
 // Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.

@@ -35,107 +35,114 @@ template <class T> static coefficient<T> hermitian_coefficient(T t) {
     return {t, 0, 0};
 }
 
-// Columns that wait for their update, to share the loads of x and y.
-template <class T, int terms> struct waiting_columns {
-  static constexpr int most = is_complex<T> && terms == 2 ? 2 : 4;
-  using R = real_of<T>;
-  struct column {
-    T *row_0;
-    int64_t begin, end; // its rows
-    coefficient<T> by[terms];
+// Updates `size` columns that share the loads of the vectors: rows begin to end - 1 in whole registers, the others of
+// column k in `edges` more from row edge[k] on. These may overlap the rest: they are computed before anything is
+// stored.
+template <class V, int edges = 1, class T, int terms, int size>
+static ZELK_INLINE void update_group(const columns<T> &a, const T *const (&vectors)[terms],
+                                     const coefficient<T> (&by)[size][terms], int64_t begin, int64_t end,
+                                     const int64_t (&edge)[size]) {
+  constexpr int64_t rows = lanes<V> / parts<T>;
+  T *column[size];
+  coefficient<T> own[size][terms]; // `by` would be read again after every store
+  const auto load_vectors = [&](int64_t i, V(&v)[terms]) __attribute__((always_inline)) {
+#pragma GCC unroll 2
+    for (int t = 0; t < terms; ++t) {
+      v[t] = load<V>(vectors[t] + i);
+      asm("" : "+x"(v[t])); // or every use would load it again
+    }
   };
-  const T *vectors[terms]; // contiguous, from row 0
-  column columns[most];
-  int count = 0;
-
-  template <int size> struct row_step {
-    R *a[size];
-    coefficient<T> by[size][terms];
-    const R *v[terms];
-    template <class V> ZELK_INLINE void operator()(column_sums<T, V, 0> &, int64_t i) const {
-      V vector[terms];
+  const auto updated = [&](int k, int64_t i, const V(&v)[terms]) __attribute__((always_inline)) {
+    V sum = load<V>(column[k] + i);
 #pragma GCC unroll 2
-      for (int t = 0; t < terms; ++t) vector[t] = load<V>(v[t] + i);
+    for (int t = 0; t < terms; ++t) sum = own[k][t].add_all(sum, v[t]);
+    return sum;
+  };
+  V v[terms], last[size][edges];
 #pragma GCC unroll 4
-      for (int k = 0; k < size; ++k) {
-        V sum = load<V>(a[k] + i);
+  for (int k = 0; k < size; ++k) {
+    column[k] = a[k];
 #pragma GCC unroll 2
-        for (int t = 0; t < terms; ++t) sum = by[k][t].add_all(sum, vector[t]);
-        store(a[k] + i, sum);
+    for (int t = 0; t < terms; ++t) own[k][t] = by[k][t];
+#pragma GCC unroll 2
+    for (int e = 0; e < edges; ++e) {
+      load_vectors(edge[k] + e * rows, v);
+      last[k][e] = updated(k, edge[k] + e * rows, v);
+    }
+  }
+  const auto update_rows = [&](int64_t from, int64_t to, const char *next) __attribute__((always_inline)) {
+    for (int64_t i = from; i < to; i += rows) {
+      if (next) {
+#pragma GCC unroll 4
+        for (int line = 0; line < size * int(sizeof(V)); line += 64) _mm_prefetch(next + line, _MM_HINT_T0);
+        next += size * sizeof(V);
       }
+      load_vectors(i, v);
+#pragma GCC unroll 4
+      for (int k = 0; k < size; ++k) store(column[k] + i, updated(k, i, v));
     }
   };
-
-  template <int size> void update(int first, int64_t begin, int64_t end) const {
-    row_step<size> step;
+  if (size > 1 && (end - begin) * size * sizeof(T) > 16384) {
+    // Meanwhile the next columns come closer, one after the other: memory serves one run of addresses far faster than
+    // several at once.
+    const int64_t share = (end - begin) / size / rows * rows;
+    for (int k = 0; k < size; ++k)
+      update_rows(begin + k * share, k + 1 < size ? begin + (k + 1) * share : end,
+                  reinterpret_cast<const char *>(a[k + size] + begin));
+  } else {
+    update_rows(begin, end, nullptr);
+  }
 #pragma GCC unroll 4
-    for (int k = 0; k < size; ++k) {
-      step.a[k] = reinterpret_cast<R *>(columns[first + k].row_0 + begin);
+  for (int k = 0; k < size; ++k) {
 #pragma GCC unroll 2
-      for (int t = 0; t < terms; ++t) step.by[k][t] = columns[first + k].by[t];
-    }
-#pragma GCC unroll 2
-    for (int t = 0; t < terms; ++t) step.v[t] = reinterpret_cast<const R *>(vectors[t] + begin);
-    sum_in_halves<parts<T>>(column_sums<T, reg<R>, 0>{}, (end - begin) * parts<T>, step);
+    for (int e = 0; e < edges; ++e) store(column[k] + edge[k] + e * rows, last[k][e]);
   }
+}
 
-  // The rows that a column has for itself: mostly a few next to the diagonal.
-  void update_rest(int k, int64_t begin, int64_t end) const {
-    if (end - begin >= most) {
-      update<1>(k, begin, end);
-      return;
-    }
-    for (int64_t i = begin; i < end; ++i) {
-      auto &element = anywhere(columns[k].row_0)[i];
-      T sum = element;
-      for (int t = 0; t < terms; ++t) sum = columns[k].by[t].add(sum, anywhere(vectors[t])[i]);
-      element = sum;
-    }
-  }
-
-  void finish() {
-    if (count == 0) return;
-    int64_t begin = columns[0].begin, end = columns[0].end; // the rows that all have
-    for (int k = 1; k < count; ++k) {
-      begin = std::max(begin, columns[k].begin);
-      end = std::min(end, columns[k].end);
-    }
-    in_groups<most, 2, 1>(0, count,
-                          [&]<int size>(std::integral_constant<int, size>, int k) { update<size>(k, begin, end); });
-    for (int k = 0; k < count; ++k) {
-      update_rest(k, columns[k].begin, begin);
-      update_rest(k, end, columns[k].end);
-    }
-    count = 0;
-  }
-  // The place of the next column, to be filled, then counted. (A copy would stall on its own parts.)
-  column &next() { return columns[count]; }
-  void add_next() {
-    if (++count == most) finish();
-  }
-};
+// Any rows of one column.
+template <class V, class T, int terms> static void update_column(T *column, int64_t begin, int64_t end,
+                                                                 const T *const (&vectors)[terms],
+                                                                 const coefficient<T> (&by)[1][terms]) {
+  constexpr int64_t rows = lanes<V> / parts<T>;
+  if (begin == end) return;
+  if (end - begin >= rows)
+    update_group<V>(columns<T>{column, 0, 0}, vectors, by, begin, begin + (end - begin - 1) / rows * rows,
+                    {end - rows});
+  else if constexpr (rows > 1)
+    update_column<decltype(low_half(V{}))>(column, begin, end, vectors, by);
+}
 
 // ---- general matrices ----
 
 template <bool conjugates, class T> static void update_general(int64_t m, int64_t n, T alpha, vector_view<const T> x,
                                                                vector_view<const T> y, const columns<T> &a) {
+  using V = reg<real_of<T>>;
+  constexpr int64_t whole = lanes<V> / parts<T>;
   by_contiguous_parts(m, x, [&](int64_t i, int64_t rows, const T *part) {
-    waiting_columns<T, 1> waiting{{part}, {}};
-    for (int64_t j = 0; j < n; ++j) {
-      const T by = y[j];
-      if (is_zero(by)) continue;
-      const T t = crossed(conjugates ? conjugate(by) : by, alpha);
-      auto &next = waiting.next();
-      next.row_0 = a[j] + i;
-      next.begin = 0;
-      next.end = rows;
-      if constexpr (is_complex<T>)
-        next.by[0] = {t.re, -t.im, t.im};
-      else
-        next.by[0].re = t;
-      waiting.add_next();
-    }
-    waiting.finish();
+    const T *const vectors[1] = {part};
+    in_groups<4, 1>(0, n, [&]<int size>(std::integral_constant<int, size>, int64_t j) {
+      coefficient<T> by[size][1];
+      int64_t edge[size];
+      bool used[size], together = rows >= whole;
+#pragma GCC unroll 4
+      for (int k = 0; k < size; ++k) {
+        const T own = y[j + k], t = crossed(conjugates ? conjugate(own) : own, alpha);
+        if constexpr (is_complex<T>)
+          by[k][0] = {t.re, -t.im, t.im};
+        else
+          by[k][0] = {t, 0, 0};
+        used[k] = !is_zero(own);
+        together &= used[k];
+        edge[k] = rows - whole;
+      }
+      const columns<T> group = a.from(i, j);
+      if (together) {
+        update_group<V>(group, vectors, by, 0, (rows - 1) / whole * whole, edge);
+        return;
+      }
+      for (int k = 0; k < size; ++k)
+        if (used[k]) update_column<V>(group[k], 0, rows, vectors, {{by[k][0]}});
+    });
   });
 }
 
@@ -178,21 +185,42 @@ template <class T> static void clear_imaginary_part(T *diagonal) {
 template <class T, class Rank> static void update_triangle(bool upper, int64_t m, int64_t n, int64_t offset,
                                                            const Rank &rank, const T *const (&vectors)[Rank::terms],
                                                            const columns<T> &a) {
-  waiting_columns<T, Rank::terms> waiting;
-  std::copy_n(vectors, Rank::terms, waiting.vectors);
-  for (int64_t j = offset; j < offset + n; ++j) {
-    T v[Rank::terms];
-    for (int t = 0; t < Rank::terms; ++t) v[t] = anywhere(vectors[t])[j];
-    if (rank.skips(v)) continue;
-    auto &next = waiting.next();
-    next.row_0 = a[j];
-    next.begin = upper ? 0 : j;
-    next.end = upper ? j + 1 : m;
-    rank.multiply(v, next.by);
-    waiting.add_next();
+  using V = reg<real_of<T>>;
+  constexpr int terms = Rank::terms;
+  constexpr int64_t rows = lanes<V> / parts<T>;
+  // Returns whether the columns could be taken together.
+  const auto update = [&]<int size>(std::integral_constant<int, size>, int64_t j) {
+    // The rows that all have, but for the triangle on the diagonal: that and what is beside whole registers must fit
+    // into the registers at the edge.
+    constexpr int edges = size > rows ? size / rows : 1;
+    const int64_t common = upper ? j : m - j - size, whole = common / rows * rows;
+    if (size > 1 && (common % size != 0 || common + 1 < edges * rows)) return false;
+    coefficient<T> by[size][terms];
+    int64_t edge[size];
+#pragma GCC unroll 4
+    for (int k = 0; k < size; ++k) {
+      T v[terms];
+#pragma GCC unroll 2
+      for (int t = 0; t < terms; ++t) v[t] = anywhere(vectors[t])[j + k];
+      if (rank.skips(v)) return size == 1;
+      rank.multiply(v, by[k]);
+      edge[k] = upper ? j + k + 1 - edges * rows : j + k;
+    }
+    if constexpr (size > 1)
+      update_group<V, edges>(a.from(0, j), vectors, by, upper ? 0 : m - whole, upper ? whole : m, edge);
+    else
+      update_column<V>(a[j], upper ? 0 : j, upper ? j + 1 : m, vectors, by);
+    return true;
+  };
+  constexpr int most = is_complex<T> && terms == 2 ? 2 : 4;
+  for (int64_t j = offset, end = offset + n; j < end;) {
+    int64_t next = j + most;
+    if (next > end || !update(std::integral_constant<int, most>{}, j)) {
+      next = j + 1;
+      update(std::integral_constant<int, 1>{}, j);
+    }
+    for (; j < next; ++j) clear_imaginary_part(a[j] + j);
   }
-  waiting.finish();
-  for (int64_t j = offset; j < offset + n; ++j) clear_imaginary_part(a[j] + j);
 }
 
 // Without memory for copies, element by element. Here a coefficient that comes out as 0 drops its term, and Hermitian

@@ -4,7 +4,7 @@
 #include "blas/gemm/framework.h"
 #include "blas/gemm/kernel.h"
 #include "blas/gemm/pack.h"
-#include "tests/blas/gemm/gemm_tests.h"
+#include "tests/blas/gemm/level3.h"
 
 namespace zelk::test {
 
@@ -120,6 +120,24 @@ TYPED_TEST(framework, kernel_bits) {
           i0 += rows;
         }
         EXPECT_TRUE(same_bits(c.values(), want)) << m << " " << n << " " << k << " " << adds;
+      }
+    }
+  }
+}
+
+// A single complex row reads B as it lies, to the bits of packed panels.
+TYPED_TEST(framework, row_bits) {
+  using T = TypeParam;
+  if constexpr (is_complex<T>) {
+    const T alpha = number<T>(0.7, 0.4);
+    for (const auto &[n, k] : {std::pair<int64_t, int64_t>{2, 3}, {7, 30}, {15, 300}, {18, 500}}) {
+      for (const T beta : {number<T>(0), number<T>(1), number<T>(0.3, -0.2)}) {
+        operands<T> x("NN", 1, n, k, roughs<T>(), n % 2), want = x;
+        x.multiply(alpha, beta);
+        table_call<T>(zelk_gemm_gemm, {}, alpha, beta, gemm_operand('N', 1, k, want.a.data(), x.lda),
+                      gemm_operand('N', k, n, want.b.data(), x.ldb), gemm_operand('N', 1, n, want.c.data(), x.ldc))
+            .run();
+        EXPECT_TRUE(same_bits(x.c.values(), want.c.values())) << n << ' ' << k;
       }
     }
   }

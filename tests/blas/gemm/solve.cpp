@@ -181,7 +181,8 @@ TYPED_TEST_SUITE(unblocked_solve, rounded_types);
 TYPED_TEST(unblocked_solve, bits) {
   using T = TypeParam;
   for (const std::string &letters : all_letters()) {
-    for (const auto &[m, n] : {std::pair<int64_t, int64_t>{1, 1}, {3, 9}, {23, 8}, {38, 11}, {71, 2}, {7, 39}}) {
+    for (const auto &[m, n] :
+         {std::pair<int64_t, int64_t>{1, 1}, {3, 9}, {13, 5}, {23, 8}, {38, 11}, {71, 2}, {7, 39}}) {
       for (const T alpha : {number<T>(1), number<T>(0.7, -0.3)}) {
         triangular_data<T> got(letters.c_str(), m, n, alpha), want(letters.c_str(), m, n, alpha);
         solve_unblocked(got.x);

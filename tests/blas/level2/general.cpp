@@ -29,7 +29,7 @@ struct shape {
   int64_t m, n;
 };
 static const shape shapes[] = {{1, 1},  {3, 2},   {5, 3},   {8, 4},   {7, 5},    {16, 7},
-                               {31, 8}, {33, 12}, {45, 15}, {140, 9}, {16390, 1}};
+                               {31, 8}, {33, 12}, {45, 15}, {140, 9}, {500, 13}, {16390, 1}};
 static const shape increments[] = {{1, 1}, {2, 1}, {1, -3}, {-1, 2}}; // of x and y
 
 template <class A, class T> struct members {

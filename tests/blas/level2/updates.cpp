@@ -21,7 +21,7 @@ template <class T> static std::vector<T> with_zeros(int64_t n, int seed) {
 
 template <class T> static void check_general(bool conjugates, void(*update) ZELK_GER_ARGS(T)) {
   const T alpha = number<T>(0.7, -0.4);
-  for (int64_t m : {1, 2, 5, 16, 31, 140}) {
+  for (int64_t m : {1, 2, 5, 16, 31, 140, 1100}) {
     for (int64_t n : {1, 2, 3, 4, 9, 14}) {
       const auto position = [=](int64_t i, int64_t j) { return i + j * (m + 2); };
       auto a = make_matrix<T>(

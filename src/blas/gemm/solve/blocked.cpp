@@ -112,6 +112,18 @@ template <class T> void solve_in_blocks(const triangular_call<T> &call) {
   if (is_zero(call.alpha)) return gemm_scale(call.m, call.n, call.alpha, call.b, call.ldb);
 
   const solve_plan plan = plan_for<T>(call.left, call.m, call.n);
+  const auto solve = [&](const solve_memory<T> &memory) {
+    triangular_call<T> x = call;
+    if (!equals(x.alpha, 1)) gemm_scale(x.m, x.n, x.alpha, x.b, x.ldb);
+    x.alpha = number<T>(1);
+    solve_level<T>(x, plan, true, memory);
+  };
+  constexpr int64_t small = 32; // it takes longer to obtain work memory than to solve with a small triangle
+  if (call.order() <= small) {
+    alignas(64) char packed[small * (small + 1) / 2 * sizeof(T)], panel[24 * small * sizeof(T)];
+    return solve({reinterpret_cast<T *>(packed), reinterpret_cast<T *>(panel)});
+  }
+
   // The areas lie at different places within their pages, so that they don't contend for the same cache sets.
   constexpr int64_t page = 4096, large_page = 2 << 20;
   const int64_t panel_size = plan.fine * 128 * sizeof(T);
@@ -124,11 +136,7 @@ template <class T> void solve_in_blocks(const triangular_call<T> &call) {
   char *panel = block.get() + (up_to(page, uintptr_t(block.get())) - uintptr_t(block.get())) + 768;
   char *packed = panel + panel_size;
   packed += up_to(large_page, uintptr_t(packed)) - uintptr_t(packed) + 1664;
-
-  triangular_call<T> x = call;
-  if (!equals(x.alpha, 1)) gemm_scale(x.m, x.n, x.alpha, x.b, x.ldb);
-  x.alpha = number<T>(1);
-  solve_level<T>(x, plan, true, {reinterpret_cast<T *>(packed), reinterpret_cast<T *>(panel)});
+  solve({reinterpret_cast<T *>(packed), reinterpret_cast<T *>(panel)});
 }
 
 template void solve_in_blocks(const triangular_call<float> &);

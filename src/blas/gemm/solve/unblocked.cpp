@@ -5,6 +5,7 @@
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
 #include "simd/lanes.h"
+#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -77,6 +78,39 @@ constexpr int64_t short_column = 16;
 // Double complex ones spend their time in divisions, which have no registers.
 template <class T> constexpr bool goes_side_by_side = sizeof(T) < 16;
 
+// Moves some columns of B to rows side by side, or back: square tiles turn in registers. They overlap where rows are
+// left over, and the last column fills the lanes behind it.
+template <bool back, class T, int w>
+static void turn_columns(const triangular_call<T> &x, int64_t from, int64_t count, T (&rows)[short_column][w]) {
+  using V = reg<real_of<T>>;
+  constexpr int side = 32 / sizeof(T);
+  const int64_t height = std::min<int64_t>(x.m, side) * parts<T>;
+  for (int64_t i = 0; i < x.m; i += side) {
+    const int64_t row = std::max<int64_t>(std::min(i, x.m - side), 0);
+    for (int q = 0; q < (back ? count : w); q += side) {
+      V tile[side];
+      const auto column = [&](int p) { return x.b + row + (from + std::min<int64_t>(q + p, count - 1)) * x.ldb; };
+#pragma GCC unroll 8
+      for (int p = 0; p < side; ++p) {
+        if constexpr (back)
+          tile[p] = load<V>(&rows[row + p][q]);
+        else
+          tile[p] = height == lanes<V> ? load<V>(column(p)) : load_part<V>(column(p), height);
+      }
+      transpose<parts<T>>(tile);
+#pragma GCC unroll 8
+      for (int p = 0; p < side; ++p) {
+        if constexpr (!back)
+          store(&rows[row + p][q], tile[p]);
+        else if (height == lanes<V>)
+          store(column(p), tile[p]);
+        else
+          store_part(column(p), tile[p], height);
+      }
+    }
+  }
+}
+
 // Calls solve(t), with a register for each row, for columns [from, to).
 template <class T, class Solve>
 static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_t to, const Solve &solve) {
@@ -86,23 +120,68 @@ static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_
   N t[short_column];
   for (; from < to; from += w) {
     const int64_t count = std::min<int64_t>(w, to - from);
-    for (int q = 0; q < w; ++q) { // the last column fills the lanes behind it
-      const T *column = x.b + (from + std::min<int64_t>(q, count - 1)) * x.ldb;
-      for (int64_t i = 0; i < x.m; ++i) rows[i][q] = load<T>(column + i);
-    }
+    turn_columns<false>(x, from, count, rows);
     for (int64_t i = 0; i < x.m; ++i) t[i] = load_lanes<N>(rows[i]);
     solve(t);
     for (int64_t i = 0; i < x.m; ++i) store_lanes(rows[i], t[i]);
-    for (int q = 0; q < count; ++q)
-      for (int64_t i = 0; i < x.m; ++i) store(x.b + i + (from + q) * x.ldb, rows[i][q]);
+    turn_columns<true>(x, from, count, rows);
   }
+}
+
+// Some columns abreast, for op(A) = A: four rows are solved in registers, then taken out of all others at once.
+template <class T, int cols> static void solve_abreast(const triangular_call<T> &x, int64_t column) {
+  using E = lane_number<T>;
+  const bool forward = x.solves_forward();
+  T *const b = x.b + column * x.ldb;
+  for_strips<4>(x.m, [&](int64_t done, auto strip) {
+    constexpr int width = strip;
+    const auto row = [&](int l) { return forward ? done + l : x.m - 1 - done - l; };
+    E solved[width][cols];
+#pragma GCC unroll 4
+    for (int l = 0; l < width; ++l) {
+#pragma GCC unroll 4
+      for (int q = 0; q < cols; ++q) {
+        T *const to = b + row(l) + q * x.ldb;
+        E t = load_lanes<E>(to);
+#pragma GCC unroll 4
+        for (int k = 0; k < l; ++k) t = subtract(t, solved[k][q], load_lanes<E>(x.element(row(l), row(k))));
+        if (!x.unit) t = divided(t, x.value(row(l), row(l)));
+        solved[l][q] = t;
+        store_lanes(to, t);
+      }
+    }
+    const auto take_out = [&]<class N>(N, int64_t i) __attribute__((always_inline)) {
+      N a[width];
+#pragma GCC unroll 4
+      for (int l = 0; l < width; ++l) a[l] = load_lanes<N>(x.element(i, row(l)));
+#pragma GCC unroll 4
+      for (int q = 0; q < cols; ++q) {
+        T *const to = b + i + q * x.ldb;
+        N t = load_lanes<N>(to);
+#pragma GCC unroll 4
+        for (int l = 0; l < width; ++l) t = subtract(t, spread<N>(solved[l][q]), a[l]);
+        store_lanes(to, t);
+      }
+    };
+    // The next rows come first, they are waited for. Registers lie at the same places every time: they would have to
+    // wait for parts that have just been written.
+    constexpr int w = full_lanes<E>;
+    const auto place = [&](int64_t left, int count) { return forward ? x.m - left : left - count; };
+    int64_t left = x.m - done - width;
+    for (; left % 4; --left) take_out(E{}, place(left, 1));
+    if (left % w) {
+      take_out(reg<E, 4>{}, place(left, 4));
+      left -= 4;
+    }
+    for (; left > 0; left -= w) take_out(reg<E, w>{}, place(left, w));
+  });
 }
 
 // op(A) = A: a solved element takes its column of A out of the others.
 template <class T> static void solve_by_columns(const triangular_call<T> &x) {
   const bool forward = x.solves_forward();
-  if constexpr (goes_side_by_side<T>) {
-    if (x.m <= short_column && x.n > 1)
+  if constexpr (std::is_same_v<T, zelk_complex_float>) { // real ones go faster abreast, and so do a few of these
+    if (x.m <= short_column && x.n > 4)
       return solve_side_by_side(x, 0, x.n, [&]<class N>(N *t) {
         if (!equals(x.alpha, 1))
           for (int64_t i = 0; i < x.m; ++i) t[i] = scaled_entry(x.alpha, t[i]);
@@ -114,16 +193,10 @@ template <class T> static void solve_by_columns(const triangular_call<T> &x) {
         }
       });
   }
-  for (int64_t j = 0; j < x.n; ++j) {
-    T *b = x.b + j * x.ldb;
-    apply_alpha(x, j);
-    for (int64_t step = 0; step < x.m; ++step) {
-      const int64_t k = forward ? step : x.m - 1 - step;
-      if (!x.unit) divide_run(1, x.value(k, k), b + k);
-      const int64_t first = forward ? k + 1 : 0;
-      subtract_multiple(x.m - 1 - step, load<T>(b + k), x.element(first, k), b + first);
-    }
-  }
+  for (int64_t j = 0; j < x.n; ++j) apply_alpha(x, j);
+  constexpr void (*solve[])(const triangular_call<T> &, int64_t) = {solve_abreast<T, 1>, solve_abreast<T, 2>,
+                                                                    solve_abreast<T, 3>, solve_abreast<T, 4>};
+  for (int64_t j = 0; j < x.n; j += 4) solve[std::min<int64_t>(x.n - j, 4) - 1](x, j);
 }
 
 namespace {
@@ -175,14 +248,18 @@ static void solve_by_dots(const triangular_call<T> &x, int64_t from, int64_t to)
         }
       });
   }
-  for (int64_t j = from; j < to; ++j) {
-    T *b = x.b + j * x.ldb;
+  // Columns advance together: each waits for its newest element.
+  for (int64_t j = from; j < to; j += 4) {
+    const int64_t last = std::min(j + 4, to);
     for (int64_t step = 0; step < x.m; ++step) {
       const int64_t i = forward ? step : x.m - 1 - step, first = forward ? 0 : i + 1;
-      const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
-      const T start = started(load<T>(b + i), i);
-      store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
-      if (!x.unit) divide_run(1, x.value(i, i), b + i);
+      for (int64_t column = j; column < last; ++column) {
+        T *b = x.b + column * x.ldb;
+        const auto terms = products_of<solving_step<conjugates>>(in_a_row<T>{x.a + i * x.lda}, in_a_row<T>{b});
+        const T start = started(load<T>(b + i), i);
+        store(b + i, to_element<T>(sum_row<order>(first, first + step, terms, to_register(start))));
+        if (!x.unit) divide_run(1, x.value(i, i), b + i);
+      }
     }
   }
 }

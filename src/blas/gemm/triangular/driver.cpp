@@ -121,10 +121,17 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
                                      : panel_use::multiply_from_right;
     gemm_initialize_buffers(sizeof(T), left ? a : b, left ? b : a, &info->blk, &work.buffers, use);
   }
-  work.buffers.allocate(&work.buffers);
-  if (zelk_serv_check_ptr_and_warn(work.buffers.allocation, info->name)) {
-    info->small_path(&problem, a, b, c);
-    return 0;
+  small_panels memory;
+  const bool small = !buffers && small_panels::hold<T>(b->rows, b->cols, left ? b->rows : b->cols);
+  if (small) {
+    work.buffers.a_panel.base = memory.a;
+    work.buffers.b_panel.base = memory.b;
+  } else {
+    work.buffers.allocate(&work.buffers);
+    if (zelk_serv_check_ptr_and_warn(work.buffers.allocation, info->name)) {
+      info->small_path(&problem, a, b, c);
+      return 0;
+    }
   }
 
   if (!equals(problem.alpha, 1)) info->beta_scaler(b, &problem.alpha);
@@ -137,7 +144,7 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
     work.plain = &plain;
     work.run();
   }
-  work.buffers.release(&work.buffers);
+  if (!small) work.buffers.release(&work.buffers);
   return 0;
 }
 
