@@ -85,9 +85,11 @@ template <class T, kpx_dir dir, int radix, kpx_layout to>
 void kpx_fft_pass(const T *a, kpx_fft_target<T> target, int64_t n, int64_t span, const T *twiddles, T root_half) {
   using V = reg<T>;
   constexpr int width = lanes<V>, bits = radix == 4 ? 2 : 3;
+  kpx_line &next = kpx_next;
   for (int64_t first = 0; first < n; first += radix * span) {
     const T *record = twiddles;
     for (int64_t k = first; k < first + span; k += width, record += 2 * width * (radix - 1)) {
+      next.ask(radix / 4);
       cnum<V> x[radix];
 #pragma GCC unroll 8
       for (int m = 0; m < radix; ++m) {

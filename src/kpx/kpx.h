@@ -157,6 +157,22 @@ kpx_status kpx_dft_inv_r(const T *src, T *dst, const kpx_dft_spec<T> *spec, void
 // The full linear convolution: len1 + len2 - 1 numbers.
 template <class T> kpx_status kpx_conv_real(const T *src1, int32_t len1, const T *src2, int32_t len2, T *dst);
 
+// Where a thread's next transform reads and writes, as far as nobody has asked for it yet. Passes do so bit by bit: while
+// they compute, memory answers.
+struct kpx_line {
+  const char *in, *out;
+  int64_t bytes;
+
+  void ask(int lines) {
+    if (bytes <= 0) return;
+    for (int i = 0; i < lines; ++i, in += 64, out += 64, bytes -= 64) {
+      __builtin_prefetch(in);
+      __builtin_prefetch(out);
+    }
+  }
+};
+inline thread_local kpx_line kpx_next;
+
 // ---- straight-line kernels of short lengths ----
 
 // One whole transform of one fixed length. They check nothing, take any address, read all input before the first

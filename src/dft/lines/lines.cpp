@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dense/copies.h"
+#include "kpx/kpx.h"
 
 namespace zelk::dft {
 
@@ -107,8 +108,12 @@ int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t count,
                   const line_set &to) {
   if (count <= 0) return DFT_OK;
   if (runs_in_place(kernel, from) && runs_in_place(kernel, to)) {
+    const int64_t bytes = from.length * from.element;
+    const bool far = count * bytes > 2 << 20; // beyond the second cache
     for (int64_t i = 0; i < count; ++i) {
-      const int32_t status = run_kernel(kernel, from, from.p + i * from.distance, to, to.p + i * to.distance);
+      char *const p = from.p + i * from.distance, *const q = to.p + i * to.distance;
+      if (far) kpx_next = {p + from.distance, q + to.distance, i + 1 < count ? bytes : 0};
+      const int32_t status = run_kernel(kernel, from, p, to, q);
       if (status) return status;
     }
     return DFT_OK;

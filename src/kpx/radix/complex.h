@@ -114,6 +114,7 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
   constexpr const kpx_dft_spec<T> &plan = short_plan<T, n>;
   constexpr int top = plan.factor_top;
   alignas(32) T data[2 * n];
+  kpx_line none = {};
 
   constexpr const kpx_dft_factor &last = plan.factors[top];
   constexpr int count = last.radix, together = transforms_abreast<T>;
@@ -136,7 +137,7 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
     constexpr const kpx_dft_factor &f = plan.factors[k];
     const auto pass = [&](auto out) {
       kpx_dft_pass<dir>(known_radix<f.radix, T>(spec.factors[k].direct_table), data, out, f.rest, f.batch,
-                        static_cast<const T *>(spec.factors[k].twiddles));
+                        static_cast<const T *>(spec.factors[k].twiddles), none);
     };
     if constexpr (k > 0)
       pass(work_output<T>{data});

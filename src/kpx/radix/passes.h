@@ -124,10 +124,10 @@ template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t a
   using T = typename C::real;
   using H = half_reg<T>;
   if constexpr (std::is_same_v<C, cnum<reg<T>>>) {
-    const reg<T> a = load_once<reg<T>>(p), b = load_once<reg<T>>(p + apart);
+    const reg<T> a = load<reg<T>>(p), b = load<reg<T>>(p + apart);
     return {low_halves(a, b), high_halves(a, b)};
   } else if constexpr (std::is_same_v<C, cnum<H>>) {
-    return {load_once<H>(p), load_once<H>(p + group<T>)};
+    return {load<H>(p), load<H>(p + group<T>)};
   } else if constexpr (std::is_same_v<C, inum<reg<T>>>) {
     return {apart == group<T> ? load_once<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
   } else {
@@ -252,7 +252,8 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 
 // `blocks` blocks of m columns, all with the same twiddles.
 template <kpx_dir dir, class Radix, class T, class Out>
-void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles) {
+void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles,
+                  kpx_line &next = kpx_next) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
@@ -272,12 +273,20 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
         ZELK_EACH(int64_t at, int64_t apart) { butterfly_columns<dir, full, true>(radix, pass, at, 0, apart); });
     return;
   }
+  if (kpx_group<T>(m) == 2 * g) {
+    for (int64_t at = 0; at < blocks * size; at += size) {
+      for (int64_t j = 0; j < m; j += 2 * g) {
+        next.ask((radix.length + 3) / 4);
+        butterfly_columns<dir, full>(radix, pass, at, j, one_record());
+      }
+    }
+    return;
+  }
   const bool grouped = kpx_grouped<T>(m), joined = join_pairs && !grouped && blocks > 1;
   for (int64_t at = 0; at < blocks * size; at += size) {
+    next.ask(int(size * sizeof(T) / 128 + 1));
     int64_t j = 0;
-    if (kpx_group<T>(m) == 2 * g) {
-      for (; j < m; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, one_record());
-    } else if (grouped) {
+    if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
       if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
     } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
