@@ -18,6 +18,10 @@ int64_t room_for(int64_t bytes) {
 
 // Numbers are only moved, so their bytes decide.
 template <class T> void copy(int64_t count, int64_t length, const line_set &to, const line_set &from) {
+  if (count == 1 && length <= 128) { // sooner moved than a block is taken apart
+    for (int64_t i = 0; i < length; ++i) store(to.p + i * to.step, load<T>(from.p + i * from.step));
+    return;
+  }
   const auto matrix = [](const line_set &set) {
     return strided<T>(reinterpret_cast<T *>(set.p), 0).with(set.distance, set.step);
   };
