@@ -3,8 +3,7 @@
 
 #include <limits>
 
-#include "simd/reg.h"
-#include "simd/width.h"
+#include "storage/csr.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -37,6 +36,10 @@ inline extent extent_of(const unaligned<index_t> *columns, const unaligned<index
   for (int l = 0; l < lanes<I>; ++l)
     all.first = std::min<index_t>(all.first, first[l]), all.last = std::max<index_t>(all.last, last[l]);
   return all;
+}
+
+template <class T> extent extent_of(const csr_matrix<T> &a, int64_t begin, int64_t end) {
+  return extent_of(a.columns, a.begins, a.ends, begin, end);
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -6,7 +6,6 @@
 #include "rounding/steps.h"
 #include "simd/abreast.h"
 #include "sparse/mm/turned.h"
-#include "storage/csr.h"
 #include "zelk_avx2/sparse_mm.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -174,8 +173,8 @@ template <row_kind rows, class T> static void multiply_rows(const product_by_col
     multiply_groups<rows>(product_by_columns<T, layout::row_major>{i, end, p.a, b, c, p.alpha, p.beta});
   };
   const bool turns = !is_double_complex<T> && p.c.last >= 4; // two of these fill a register as they lie
-  if (!turns || !multiply_turned(p.start, p.end, 1, extent_of(p.a.columns, p.a.begins, p.a.ends, p.start, p.end), p.b,
-                                 p.c, !is_zero(p.beta), multiply))
+  if (!turns ||
+      !multiply_turned(p.start, p.end, 1, extent_of(p.a, p.start, p.end), p.b, p.c, !is_zero(p.beta), multiply))
     multiply_groups<rows>(p);
 }
 
