@@ -44,7 +44,15 @@ template <class T, class V> ZELK_INLINE V minus_fused(V c, V l, V u) {
     return V(_mm256_fnmadd_pd(__m256d(l), __m256d(u), __m256d(c)));
 }
 
-// The same for an element in memory, and with every product `rounded`.
+// With every product rounded.
+template <class T, class V> ZELK_INLINE V minus_rounded(V c, V l, V u) {
+  if constexpr (is_complex<T>)
+    return c - add_alternating(l * real_parts(u), swap_pairs(l) * imaginary_parts(u));
+  else
+    return c - l * u;
+}
+
+// The same for an element in memory.
 template <class T, bool rounded, leaving way = leaving::subtracted, class V>
 ZELK_INLINE V minus_product(V c, V l, const T *u) {
   if constexpr (!rounded) {
@@ -55,9 +63,10 @@ ZELK_INLINE V minus_product(V c, V l, const T *u) {
     return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
   } else {
     const T factor = load<T>(u);
-    if constexpr (way == leaving::subtracted) return c - rounded_product<T>(l, factor);
     const V re = broadcast<V>(factor.re), im = broadcast<V>(factor.im), turned = swap_pairs(l);
-    if constexpr (way == leaving::negated)
+    if constexpr (way == leaving::subtracted)
+      return c - add_alternating(l * re, turned * im);
+    else if constexpr (way == leaving::negated)
       return c + (turned * negate_imaginary(im) - l * re);
     else
       return fma(turned * im + negate_real(l * re), broadcast_pair<V>(1, -1), c);

@@ -151,7 +151,7 @@ template <form f, class T> void solve_transposed(const factors<T> &lu, system<T>
 
 // ---- all forms ----
 
-// Solves for as many right sides as it pays for, and returns the others.
+// Solves for as many right sides as it pays for. The others come back.
 template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
   constexpr int64_t count = lanes<reg<real_of<T>>>;
   if (lu.n < 8 || lu.n > system<T>::longest || 2 * b.count <= count) return b;
