@@ -1,27 +1,19 @@
 // Products with a dense matrix. A member's letters are values here: all members of a type and a layout share their
 // code.
-#include <limits>
-
+#include "spblas/coo/blocks.h"
 #include "spblas/coo/forms.h"
 #include "spblas/dense_sides.h"
+#include "spblas/turned.h"
 #include "zelk_avx2/spblas_coo.h"
 
 namespace zelk::ZELK_WIDTH {
 
-// The diagonals of a matrix whose entries count: column - row lies between both, limits included.
-struct diagonal_range {
-  int64_t from, to;
-  ZELK_INLINE bool has(index_t column, index_t row) const {
-    const int64_t distance = int64_t(column) - row;
-    return distance >= from && distance <= to;
-  }
-};
 static diagonal_range used_diagonals(member me) {
-  constexpr int64_t far = std::numeric_limits<int64_t>::max();
+  constexpr index_t far = std::numeric_limits<index_t>::max();
   if (me.kind == matrix_kind::general) return {-far, far};
   if (me.kind == matrix_kind::diagonal) return {0, 0};
   const bool is_strict = me.is_unit() || me.kind == matrix_kind::skew;
-  return me.is_lower() ? diagonal_range{-far, -int64_t(is_strict)} : diagonal_range{is_strict, far};
+  return me.is_lower() ? diagonal_range{-far, -index_t(is_strict)} : diagonal_range{is_strict, far};
 }
 
 // Which columns are half fused. They go in groups: the first of each is, and so are those behind the last whole group.
@@ -64,25 +56,27 @@ template <class T> static dense_rounding rounding_of(member me, int64_t count, i
 
 enum class images { none, same, opposite };
 
-template <class T, layout order> struct coordinate_product : dense_sides<T, order> {
-  // Only double complex numbers, column-major, are rounded by their column.
-  static constexpr bool by_place = std::is_same_v<T, zelk_complex_double> && order == layout::column_major;
+// Column-major matrices are multiplied as many columns at a time.
+template <class T> inline constexpr int most_columns = 128 / sizeof(T);
 
+// Rows of B and C meet entries of A. `by_place`: what is rounded hangs on the column.
+template <class T, bool by_place> struct coordinate_product : dense_sides<T, layout::row_major> {
   coordinates<T> a;
-  int64_t count;
+  int64_t begin, end; // of the entries to add
   diagonal_range used;
   bool conjugates, is_hermitian;
   dense_rounding how;
+  int64_t place = 0; // of the first column among those of the call
 
-  // The lanes of a tile that are half fused, if any can be. It begins with column `place` of the call.
-  template <class V, int n> struct half_fused_lanes {
-    reg<int64_t, by_place ? sizeof(V) / 8 : 1> of[n];
+  // The lanes of columns that are half fused, if any can be, and whether a register from a column on has some.
+  struct half_fused_lanes {
+    static constexpr int count = by_place ? most_columns<T> : 0;
+    int64_t of[2 * count + 2];
+    bool any[count + 1];
 
-    half_fused_lanes(const column_groups &groups, int64_t place) : of{} {
-      if constexpr (by_place) {
-        for (int i = 0; i < n * lanes<V>; ++i)
-          of[i / lanes<V>][i % lanes<V>] = -int64_t(groups.is_half_fused(place + i / 2));
-      }
+    half_fused_lanes(const column_groups &groups, int64_t place) {
+      for (int i = 0; i < count; ++i) of[2 * i] = of[2 * i + 1] = -int64_t(groups.is_half_fused(place + i));
+      for (int i = 0; i < count; ++i) any[i] = of[2 * i] || (i + 1 < count && of[2 * i + 2]);
     }
   };
 
@@ -93,17 +87,22 @@ template <class T, layout order> struct coordinate_product : dense_sides<T, orde
   }
 
   // The entries of one row that lie together, from `begin` to `end` - 1. C's part of the row stays in registers.
-  template <images with, class V, int n>
-  ZELK_INLINE void add_run(abreast<V, n>, int64_t j, index_t row, int64_t begin, int64_t end) const {
+  template <images with, class V, int n> ZELK_INLINE void add_run(abreast<V, n>, int64_t j, index_t row, int64_t begin,
+                                                                  int64_t end, const half_fused_lanes &entries,
+                                                                  const half_fused_lanes &mirrored) const {
     using S = abreast<V, n>;
     const auto each = [](const auto &of) __attribute__((always_inline)) { return each_abreast<V, n>(of); };
-    // c + t·b, where `half` is what t is in half fused lanes.
-    const auto add = [&](V c, V t, V half, V b, auto lanes) __attribute__((always_inline)) {
-      V sum = plain_step::add<T, false>(c, t, b);
-      if constexpr (by_place) sum = lanes ? add_half_fused<T>(c, b, half) : sum;
+    // c + t·b for register r, where `half` is what t is in half fused lanes.
+    const auto add = [&](V c, V t, V half, V b, const half_fused_lanes &lanes_of, int r)
+        __attribute__((always_inline)) {
+      const V sum = plain_step::add<T, false>(c, t, b);
+      if constexpr (by_place) {
+        const int64_t column = j + r * int64_t(sizeof(V) / sizeof(T));
+        if (lanes_of.any[column])
+          return load<reg<int64_t, lanes<V>>>(lanes_of.of + 2 * column) ? add_half_fused<T>(c, b, half) : sum;
+      }
       return sum;
     };
-    const half_fused_lanes<V, n> entry_lanes(how.entry, j - this->c.first), image_lanes(how.image, j - this->c.first);
 
     S sum = each([&](int r) __attribute__((always_inline)) { return this->template load_c<V>(row, j, r); }), own{};
     if constexpr (with != images::none)
@@ -130,12 +129,12 @@ template <class T, layout order> struct coordinate_product : dense_sides<T, orde
         if constexpr (!is_complex<T>) {
           if (how.rounds_product) return sum.of[r] + t * b;
         }
-        return add(sum.of[r], t, half, b, entry_lanes.of[r]);
+        return add(sum.of[r], t, half, b, entries, r);
       });
       if constexpr (with == images::same) {
         const V image = is_hermitian ? factor(value, true, false) : t;
         this->store_c(column, j, each([&](int r) __attribute__((always_inline)) {
-                        return add(this->template load_c<V>(column, j, r), image, image, own.of[r], image_lanes.of[r]);
+                        return add(this->template load_c<V>(column, j, r), image, image, own.of[r], mirrored, r);
                       }));
       } else if constexpr (with == images::opposite) {
         this->store_c(column, j, each([&](int r) __attribute__((always_inline)) {
@@ -146,44 +145,90 @@ template <class T, layout order> struct coordinate_product : dense_sides<T, orde
     this->store_c(row, j, sum);
   }
 
+  template <images with> ZELK_INLINE void fetch(index_t row, index_t column) const {
+    for (int64_t j = this->c.first; j < this->c.last; j += 64 / sizeof(T)) {
+      __builtin_prefetch(this->c.element(row, j));
+      __builtin_prefetch(this->b.element(column, j));
+      if (with == images::none) continue;
+      __builtin_prefetch(this->c.element(column, j));
+      __builtin_prefetch(this->b.element(row, j));
+    }
+  }
+
   // run(row, begin, end) for all entries that count, in their order: those of a row that lie together are one run,
   // with others that don't count among them.
-  template <class Run> ZELK_INLINE void for_runs(const Run &run) const {
-    for (int64_t p = 0; p < count;) {
+  template <images with, class Run> ZELK_INLINE void for_runs(const Run &run) const {
+    for (int64_t p = begin; p < end;) {
       const index_t row = a.rows[p];
       if (!used.has(a.columns[p], row)) {
         ++p;
         continue;
       }
-      int64_t end = p + 1;
-      while (end < count && a.rows[end] == row) ++end;
-      run(row, p, end);
-      p = end;
+      int64_t next = p + 1;
+      while (next < end && a.rows[next] == row) ++next;
+      if (next == p + 1 && next + 32 < end) fetch<with>(a.rows[next + 32], a.columns[next + 32]); // rows in no order
+      run(row, p, next);
+      p = next;
     }
   }
 
   template <images with> void add_entries() const {
-    // Eight columns of column-major matrices. Images take registers, too.
-    constexpr int tile = order != layout::row_major ? sizeof(T) / 4 : with == images::none ? 4 : 2;
-    if constexpr (order == layout::row_major) {
-      for_runs([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
-        this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
-          add_run<with>(none, j, row, begin, end);
-        });
-      });
-    } else {
+    constexpr int tile = with == images::none ? 4 : 2; // images take registers, too
+    const half_fused_lanes entries(how.entry, place), mirrored(how.image, place);
+    for_runs<with>([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
       this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
-        for_runs([&](index_t row, int64_t begin, int64_t end)
-                     __attribute__((always_inline)) { add_run<with>(none, j, row, begin, end); });
+        add_run<with>(none, j, row, begin, end, entries, mirrored);
       });
-    }
+    });
+  }
+  void add_entries(member me) const {
+    if (me.kind == matrix_kind::skew)
+      add_entries<images::opposite>();
+    else if (me.is_mirrored())
+      add_entries<images::same>();
+    else
+      add_entries<images::none>();
   }
 };
+
+// Column-major matrices: block by block of the entries, with some columns side by side. C has `rows` rows.
+template <class T, bool by_place> static void multiply_blocks(coordinate_product<T, by_place> p, member me,
+                                                              const dense_sides<T, layout::column_major> &sides,
+                                                              int64_t rows) {
+  const int64_t count = p.end, first = sides.c.first, last = sides.c.last;
+  // Rows of C are scaled when a block reaches them, so that they are near. What is left over of four is rounded in its
+  // own way, but only at the end.
+  dense_sides<T, layout::column_major> unscaled = sides;
+  const auto scale_until = [&](int64_t row) {
+    const int64_t done = unscaled.first_row - sides.first_row, next = std::min((row + 63) / 64 * 64, rows);
+    if (next <= done) return;
+    unscaled.template scale_c<true>(next - done);
+    unscaled.first_row += next - done;
+  };
+  for (p.begin = 0; p.begin < count; p.begin = p.end) {
+    const entry_block block = block_from(p.begin, p.a, count, p.used, me.is_mirrored());
+    p.end = block.end;
+    if (block.rows.is_empty()) continue;
+    scale_until(block.rows.end - sides.first_row);
+    const auto add = [&](int64_t j, int64_t columns, const T *b, T *c, int64_t ld) {
+      p.b = {b - block.columns.begin * ld, ld};
+      p.c = {c - block.rows.begin * ld, ld, 0, columns};
+      p.place = j - first;
+      p.add_entries(me);
+    };
+    const bool pays = last - first > 1 && block.lines() <= 4 * (p.end - p.begin);
+    if (pays && multiply_side_by_side(block.columns, block.rows, sides.b, sides.c, true, most_columns<T>, add))
+      continue;
+    for (int64_t j = first; j < last; ++j)
+      add(j, 1, sides.b.element(block.columns.begin, j), sides.c.element(block.rows.begin, j), 1);
+  }
+  scale_until(rows);
+}
 
 // Adds alpha·B for m rows. Which elements are half fused hangs on whether there were entries; of single complex numbers
 // none is.
 template <class T, layout order>
-static void add_unit_diagonal(const coordinate_product<T, order> &p, member me, int64_t m, bool has_entries) {
+static void add_unit_diagonal(const dense_sides<T, order> &p, member me, int64_t m, bool has_entries) {
   constexpr bool all_fused = is_single<T>;
   const int64_t first = p.c.first, n = p.c.last - first, eights = n / 8 * 8;
   const auto add_line = [&](int64_t row, int64_t j, int64_t length, int64_t fused) {
@@ -218,21 +263,25 @@ static void multiply(member me, const index_t *first, const index_t *last, const
   const bool is_triangular = me.kind == matrix_kind::triangular;
   const bool is_identity = me.kind == matrix_kind::diagonal && me.is_unit();
   const int64_t rows = is_triangular && !me.is_unit() ? 0 : *m, count = is_identity ? 0 : *nnz;
-  const coordinate_product<T, order> p{{*alpha, b, *ldb, c, *ldc, *beta, me.base, begin, end},
-                                       {val, rowind, colind, index_t(me.base)},
-                                       count,
-                                       used_diagonals(me),
-                                       me.is_conjugated(),
-                                       me.kind == matrix_kind::hermitian,
-                                       rounding_of<T>(me, count, rows, end - begin)};
-  p.template scale_c<true>(is_triangular ? *k : rows);
-  if (me.kind == matrix_kind::skew)
-    p.template add_entries<images::opposite>();
-  else if (me.is_mirrored())
-    p.template add_entries<images::same>();
-  else
-    p.template add_entries<images::none>();
-  if (me.is_unit()) add_unit_diagonal(p, me, rows, count > 0);
+  const int64_t scaled_rows = is_triangular ? *k : rows;
+  const dense_sides<T, order> sides{*alpha, b, *ldb, c, *ldc, *beta, me.base, begin, end};
+  // Only double complex numbers, column-major, are rounded by their column.
+  constexpr bool by_place = std::is_same_v<T, zelk_complex_double> && order == layout::column_major;
+  const coordinate_product<T, by_place> p{{*alpha, b, *ldb, c, *ldc, *beta, me.base, begin, end},
+                                          {val, rowind, colind, index_t(me.base)},
+                                          0,
+                                          count,
+                                          used_diagonals(me),
+                                          me.is_conjugated(),
+                                          me.kind == matrix_kind::hermitian,
+                                          rounding_of<T>(me, count, rows, end - begin)};
+  if constexpr (order == layout::row_major) {
+    p.template scale_c<true>(scaled_rows);
+    p.add_entries(me);
+  } else {
+    multiply_blocks(p, me, sides, scaled_rows);
+  }
+  if (me.is_unit()) add_unit_diagonal(sides, me, rows, count > 0);
 }
 
 } // namespace zelk::ZELK_WIDTH
