@@ -12,6 +12,8 @@
 #include "frame/work.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
+#include "sparse/solve/rows.h"
+#include "storage/blocks.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -88,6 +90,30 @@ template <class T> static sparse_status solve_by_rows(const linear_system<T> &s,
   return sparse_success;
 }
 
+// Sides that lie by rows meet in the lanes: every entry is read once for all of them.
+template <class T> static void solve_abreast(const split_matrix &a, bool lower, bool unit, T alpha,
+                                             const right_sides<T> &sides) {
+  const sparse_matrix_data &m = a.m;
+  const T *const values = static_cast<const T *>(m.values);
+  const dense_columns<const T, layout::row_major> solved = {sides.y - int64_t(m.base) * sides.ld, sides.ld};
+  constexpr int64_t rows_ahead = 8; // hardware doesn't foresee wide ones, least of all backwards
+  for (int64_t k = 0; k < m.rows; ++k) {
+    const int64_t i = lower ? k : m.rows - 1 - k, diagonal = a.diagonal[i];
+    const T *const x = sides.x + i * sides.ld;
+    T *const y = sides.y + i * sides.ld;
+    const int64_t next = (lower ? rows_ahead : -rows_ahead) * sides.ld * sizeof(T);
+    prefetch_behind(x, sides.count, next);
+    if (x != y) prefetch_behind(y, sides.count, next);
+    const csr_row<T> row = {lower ? m.rows_start[i] - m.base : diagonal + has_diagonal(m, a.diagonal, i),
+                            lower ? diagonal : m.rows_end[i] - m.base, values, anywhere(m.col_indx)};
+    const pivot<T> by = diagonal_pivot(unit, values + diagonal);
+    each_register<T>(0, sides.count, [=]<class V>(V, int64_t c) __attribute__((always_inline)) {
+      const V right_side = times<T>(broadcast_element<V>(alpha), load<V>(x + c));
+      store(y + c, by.apply(subtract_row(right_side, row, solved.from(c))));
+    });
+  }
+}
+
 // One set of transposed values serves conjugated ones, too: the vectors are conjugated instead.
 template <class T> static T right_side(const linear_system<T> &s, int64_t i) {
   const T scaled = times(s.alpha, T(anywhere(s.x)[i]));
@@ -148,6 +174,13 @@ template <class T> static sparse_status solve_diagonal(const linear_system<T> &s
   return sparse_success;
 }
 
+bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
+  const bool transposed = operation != sparse_as_is;
+  const sparse_matrix_data *const m = transposed ? a.data_t : a.data;
+  return a.format == sparse_csr && descr.type == sparse_triangular &&
+         (!m || !is_prepared(*m, (descr.fill == sparse_lower) != transposed));
+}
+
 template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
                                                const right_sides<T> &sides) {
   const bool transposed = descr.type == sparse_triangular && operation != sparse_as_is;
@@ -162,13 +195,16 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
   const int threads = threads_for(a, m, sides.count);
   const bool lower = (descr.fill == sparse_lower) != transposed, unit = descr.diag == sparse_unit;
   const bool triangular = descr.type == sparse_triangular;
-  const sparse_solve_data *const prepared = triangular ? prepared_solves(a.data_type, m, lower, unit) : nullptr;
+  const bool abreast = sides.layout == sparse_row_major;
+  const sparse_solve_data *const prepared =
+      triangular && !abreast ? prepared_solves(a.data_type, m, lower, unit) : nullptr;
   split_matrix by_rows;
   if (!prepared) {
     const sparse_status status =
         triangular ? split<T>(rows, known, unit, by_rows) : find_diagonal(m, known, unit, threads, by_rows);
     if (status) return status;
   }
+  if (abreast) return solve_abreast<T>(by_rows, lower, unit, alpha, sides), sparse_success;
 
   return each_column(sides.count, threads, [&](int64_t c) -> sparse_status {
     const linear_system<T> system = {.m = m,

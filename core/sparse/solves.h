@@ -45,8 +45,12 @@ template <class T> struct right_sides {
   T *y;
 };
 
-// Solves op(A)·Y = alpha·X for a CSR matrix that was checked. The right-hand sides must lie as columns. Some may be
-// solved when it fails.
+// Whether several right-hand sides are to lie by rows, for solve_numbers: if the matrix is a triangle that wasn't
+// prepared.
+bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr);
+
+// Solves op(A)·Y = alpha·X for a CSR matrix that was checked. Right-hand sides lie as columns, of which some may be
+// solved when it fails, or by rows where it takes them so.
 template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
                                                const right_sides<T> &sides);
 
