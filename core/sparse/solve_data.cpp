@@ -64,13 +64,10 @@ const sparse_solve_data *prepared_diagonal(int32_t data_type, const sparse_matri
   return unit || solve.has_diagonal ? &solve : nullptr;
 }
 
-bool is_prepared(const sparse_matrix_data &m, bool lower) {
-  const sparse_solve_data *const solve = m.opt ? m.opt->solve : nullptr;
-  return solve && (solve->dense_diag || (lower ? solve->lower : solve->upper).start);
-}
-
 const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit) {
-  return is_prepared(m, lower) ? prepared_diagonal(data_type, m, unit) : nullptr;
+  const sparse_solve_data *const solve = m.opt ? m.opt->solve : nullptr;
+  if (!solve || (!solve->dense_diag && !(lower ? solve->lower : solve->upper).start)) return nullptr;
+  return prepared_diagonal(data_type, m, unit);
 }
 
 // ---- the optimizer ----

@@ -7,9 +7,6 @@ namespace zelk::ZELK_WIDTH {
 
 // ---- for drivers ----
 
-// Whether there is a record for solves with one triangle of a matrix.
-bool is_prepared(const sparse_matrix_data &m, bool lower);
-
 // The record for solves with one triangle of a matrix, with its latest values: a dense block, or the triangle in
 // slices. Null: solve row by row.
 const sparse_solve_data *prepared_solves(int32_t data_type, const sparse_matrix_data &m, bool lower, bool unit);

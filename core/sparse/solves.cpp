@@ -123,16 +123,20 @@ template <class T> static void store_solution(const linear_system<T> &s, int64_t
   anywhere(s.y)[i] = s.conjugated ? conjugate(x) : x;
 }
 
+// Of the diagonal, as a triangle's sweeps want them: none for ones.
+template <class T> static const T *reciprocals(const sparse_matrix_data &m, const sparse_triangle &t, bool unit) {
+  return unit ? nullptr : static_cast<const T *>(t.order ? t.inverse : m.side->diag->inverse);
+}
+
 template <class T> static sparse_status solve_in_slices(const linear_system<T> &s, const sparse_triangle &triangle) {
   const int64_t n = s.m.rows;
   const work<T> solution = obtain<T>(n + 1);
   if (!solution) return sparse_alloc_failed;
   solution[n] = {};
-  const void *const inverse = triangle.order ? triangle.inverse : s.m.side->diag->inverse;
+  const T *const inverse = reciprocals<T>(s.m, triangle, s.unit);
   const auto solve_rows = [&](const index_t *rows, int64_t slice, int64_t begin, int64_t end) {
     for (int64_t k = begin; k < end; ++k) solution[k] = right_side(s, rows ? rows[k] : k);
-    sweep_triangle<T>(triangle, s.lower, slice, begin, end, s.unit ? nullptr : static_cast<const T *>(inverse),
-                      solution.get());
+    sweep_triangle<T>(triangle, s.lower, slice, begin, end, inverse, solution.get());
     for (int64_t k = begin; k < end; ++k) store_solution(s, rows ? rows[k] : k, solution[k]);
   };
   if (triangle.order) {
@@ -174,11 +178,15 @@ template <class T> static sparse_status solve_diagonal(const linear_system<T> &s
   return sparse_success;
 }
 
-bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr) {
-  const bool transposed = operation != sparse_as_is;
+bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr, index_t count) {
+  if (a.format != sparse_csr || descr.type != sparse_triangular || count < 2) return false;
+  const bool transposed = operation != sparse_as_is, lower = (descr.fill == sparse_lower) != transposed;
   const sparse_matrix_data *const m = transposed ? a.data_t : a.data;
-  return a.format == sparse_csr && descr.type == sparse_triangular &&
-         (!m || !is_prepared(*m, (descr.fill == sparse_lower) != transposed));
+  const sparse_solve_data *const known = m && m->opt ? m->opt->solve : nullptr;
+  if (!known) return true;
+  // Triangles by level solve a few sides sooner one by one.
+  const bool by_level = (lower ? known->lower : known->upper).order;
+  return !known->dense_diag && (!by_level || count >= 8);
 }
 
 template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
@@ -195,16 +203,22 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
   const int threads = threads_for(a, m, sides.count);
   const bool lower = (descr.fill == sparse_lower) != transposed, unit = descr.diag == sparse_unit;
   const bool triangular = descr.type == sparse_triangular;
-  const bool abreast = sides.layout == sparse_row_major;
-  const sparse_solve_data *const prepared =
-      triangular && !abreast ? prepared_solves(a.data_type, m, lower, unit) : nullptr;
+  const sparse_solve_data *const prepared = triangular ? prepared_solves(a.data_type, m, lower, unit) : nullptr;
   split_matrix by_rows;
   if (!prepared) {
     const sparse_status status =
         triangular ? split<T>(rows, known, unit, by_rows) : find_diagonal(m, known, unit, threads, by_rows);
     if (status) return status;
   }
-  if (abreast) return solve_abreast<T>(by_rows, lower, unit, alpha, sides), sparse_success;
+  if (sides.layout == sparse_row_major) {
+    if (prepared) {
+      const sparse_triangle &triangle = lower ? prepared->lower : prepared->upper;
+      sweep_abreast<T>(m, lower, triangle, reciprocals<T>(m, triangle, unit), alpha, conjugated, sides);
+    } else {
+      solve_abreast<T>(by_rows, lower, unit, alpha, sides);
+    }
+    return sparse_success;
+  }
 
   return each_column(sides.count, threads, [&](int64_t c) -> sparse_status {
     const linear_system<T> system = {.m = m,

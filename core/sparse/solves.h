@@ -45,9 +45,9 @@ template <class T> struct right_sides {
   T *y;
 };
 
-// Whether several right-hand sides are to lie by rows, for solve_numbers: if the matrix is a triangle that wasn't
-// prepared.
-bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr);
+// Whether solve_numbers takes so many right-hand sides by rows, and is faster with them: if the matrix is a triangle,
+// but for some that were prepared.
+bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr, index_t count);
 
 // Solves op(A)·Y = alpha·X for a CSR matrix that was checked. Right-hand sides lie as columns, of which some may be
 // solved when it fails, or by rows where it takes them so.
