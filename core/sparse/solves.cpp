@@ -13,7 +13,6 @@
 #include "rounding/products.h"
 #include "sparse/kernels.h"
 #include "sparse/solve/rows.h"
-#include "storage/blocks.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -96,14 +95,11 @@ template <class T> static void solve_abreast(const split_matrix &a, bool lower, 
   const sparse_matrix_data &m = a.m;
   const T *const values = static_cast<const T *>(m.values);
   const dense_columns<const T, layout::row_major> solved = {sides.y - int64_t(m.base) * sides.ld, sides.ld};
-  constexpr int64_t rows_ahead = 8; // hardware doesn't foresee wide ones, least of all backwards
   for (int64_t k = 0; k < m.rows; ++k) {
     const int64_t i = lower ? k : m.rows - 1 - k, diagonal = a.diagonal[i];
     const T *const x = sides.x + i * sides.ld;
     T *const y = sides.y + i * sides.ld;
-    const int64_t next = (lower ? rows_ahead : -rows_ahead) * sides.ld * sizeof(T);
-    prefetch_behind(x, sides.count, next);
-    if (x != y) prefetch_behind(y, sides.count, next);
+    fetch_row(sides, lower ? i + rows_ahead : i - rows_ahead);
     const csr_row<T> row = {lower ? m.rows_start[i] - m.base : diagonal + has_diagonal(m, a.diagonal, i),
                             lower ? diagonal : m.rows_end[i] - m.base, values, anywhere(m.col_indx)};
     const pivot<T> by = diagonal_pivot(unit, values + diagonal);
@@ -184,9 +180,9 @@ bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse
   const sparse_matrix_data *const m = transposed ? a.data_t : a.data;
   const sparse_solve_data *const known = m && m->opt ? m->opt->solve : nullptr;
   if (!known) return true;
-  // Triangles by level solve a few sides sooner one by one.
-  const bool by_level = (lower ? known->lower : known->upper).order;
-  return !known->dense_diag && (!by_level || count >= 8);
+  // Sweeps solve a few sides sooner one by one: they have rows in the lanes, and by level on all threads.
+  const sparse_triangle &triangle = lower ? known->lower : known->upper;
+  return !known->dense_diag && (!triangle.start || count >= (triangle.order ? 8 : 4));
 }
 
 template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/sparse/drivers.h"
+#include "storage/blocks.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -44,6 +45,13 @@ template <class T> struct right_sides {
   const T *x;
   T *y;
 };
+
+// Asks for a row of several, eight rows before its turn: hardware doesn't foresee wide ones, least of all backwards.
+constexpr int64_t rows_ahead = 8;
+template <class T> ZELK_INLINE void fetch_row(const right_sides<T> &sides, int64_t row) {
+  prefetch_behind(sides.x + row * sides.ld, sides.count, 0);
+  if (sides.x != sides.y) prefetch_behind(sides.y + row * sides.ld, sides.count, 0);
+}
 
 // Whether solve_numbers takes so many right-hand sides by rows, and is faster with them: if the matrix is a triangle,
 // but for some that were prepared.

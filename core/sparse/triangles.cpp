@@ -243,9 +243,12 @@ static void solve_slice(const sparse_triangle &t, int64_t n, int64_t i, int64_t 
   const slice_kind kind = {t.kinds[i]};
   const int64_t size = end - begin, lead = kind.lead(), first = int64_t(t.start[i]) * slice_rows;
   const index_t *const order = t.order ? level_order(t.order).rows : nullptr;
-  const auto place = [=, ld = int64_t(sides.ld)](int64_t row) { return (order ? int64_t(order[row]) : row) * ld; };
+  const auto row_of = [=](int64_t k) { return order ? int64_t(order[k]) : k; };
+  const auto place = [=, ld = int64_t(sides.ld)](int64_t k) { return row_of(k) * ld; };
   for (int64_t done = 0; done < size; ++done) {
     const int64_t r = forward ? done : size - 1 - done, row = place(begin + r);
+    const int64_t next = begin + r + (forward ? rows_ahead : -rows_ahead);
+    if (next >= 0 && next < n) fetch_row(sides, row_of(next));
     const index_t *const columns = t.columns + first + r;
     const T *const values = static_cast<const T *>(t.values) + first + r;
     int64_t steps = 0, inside = 0;

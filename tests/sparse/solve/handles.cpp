@@ -140,7 +140,7 @@ TEST(sparse_solve, gives_several_sides_the_bits_of_one) {
             for (const bool prepared : {false, true}) {
               SCOPED_TRACE(testing::Message() << "order " << n << " fill " << fill << " diagonal " << diag
                                               << " operation " << operation << (prepared ? " prepared" : ""));
-              for (const index_t columns : {3, 9})
+              for (const index_t columns : {2, 9})
                 check(a, {sparse_triangular, fill, diag}, operation, prepared, columns);
             }
           }
