@@ -101,10 +101,12 @@ static void solve_short(const block_matrix<T> &a, int64_t row, int64_t begin, in
   for (int i = 0; i < size; ++i) store(y + row * size + i, sums[i]);
 }
 
-// Calls work.operator()<size>() for the sizes that gain by it. False for others.
-template <class T, int size = 2, class Work> ZELK_INLINE bool with_short_size(int64_t wanted, const Work &work) {
-  if (wanted == size) return work.template operator()<size>(), true;
-  if constexpr (size < (is_complex<T> ? 4 : 7)) return with_short_size<T, size + 1>(wanted, work);
+// Calls work.operator()<size>() for blocks that gain by it, which columns of 8 don't: they fill registers. False for
+// others.
+template <int size = 2, class T, class Work>
+ZELK_INLINE bool with_short_size(const block_matrix<T> &a, const Work &work) {
+  if (a.size == size && !(size == 8 && a.column_major)) return work.template operator()<size>(), true;
+  if constexpr (size < (is_complex<T> ? 4 : 8)) return with_short_size<size + 1>(a, work);
   return false;
 }
 
@@ -164,7 +166,7 @@ template <bool lower, class T> static void solve_row(const block_matrix<T> &a, i
   const T *const inverse =
       unit || whole_block ? nullptr : static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
   constexpr bool in_turn = lower || !wide_index; // else triangles take their products in groups
-  const bool is_short = with_short_size<T>(a.size, [&]<int size>() {
+  const bool is_short = with_short_size(a, [&]<int size>() {
     solve_short<lower, size>(a, i, begin, end, alpha, x, y, in_turn ? triangle : nullptr, inverse);
   });
   if (!is_short) reduce_row(a, i, begin, end, alpha, x, y);
