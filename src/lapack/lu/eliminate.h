@@ -157,10 +157,11 @@ static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c,
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.
 template <class T>
 static void exchange_rows(int64_t first, int64_t last, int64_t cols, const int64_t *ipiv, T *b, int64_t ldb) {
-  const int64_t step = first <= last ? 1 : -1;
-  for (int64_t j = 0; j < cols; ++j, b += ldb) {
+  const int64_t step = first <= last ? 1 : -1, end = last + step;
+  while (first != end && load<int64_t>(ipiv + first) == first + 1) first += step; // often all of them
+  for (int64_t j = 0; j < cols && first != end; ++j, b += ldb) {
     auto *column = anywhere(b);
-    for (int64_t i = first; i != last + step; i += step) {
+    for (int64_t i = first; i != end; i += step) {
       const int64_t other = load<int64_t>(ipiv + i) - 1;
       if (other == i) continue;
       const T kept = column[i];
