@@ -35,7 +35,7 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
 template <class T> struct row_run {
   static constexpr int rows = 32, longest = 63;
   // In longer rows on average, the entries take so much time that a branch a row doesn't count.
-  static constexpr int mean = sizeof(T) == 16 ? 16 : 40;
+  static constexpr int mean = sizeof(T) == 16 ? 20 : 40;
   // For an array with an item an entry. The last row may write as many items as the longest, rounded up to a register:
   // at most 71. Behind them there is a blank group of 8.
   static constexpr int room = rows * mean + 80;

@@ -95,8 +95,9 @@ template <row_sum order, bool whole, class T> struct four_rows {
       for (int q = 0; q < r; ++q) left = take(left, own[q][r], rows[q]);
       if (whole) left = rows[r] - left;
       if constexpr (on_diagonal) {
-        const T pivot = left[r], root = std::sqrt(pivot);
+        const T pivot = left[r];
         if (!(pivot > 0)) return false;
+        const T root = std::sqrt(pivot);
         scale[r] = 1 / root;
         rows[r] = left * broadcast<V>(scale[r]);
         store(own[r], rows[r]);
