@@ -36,7 +36,7 @@ static void solve(benchmark::State &state, void(*kernel) ZELK_SVOUT_SEQ_ARGS(I, 
 }
 
 template <class Run, class Kernel> static void add(const std::string &name, Run run, Kernel kernel, int base) {
-  add_race(name, 8, run, kernel, base)->ArgNames({"length", "mixed"})->ArgsProduct({{5, 12, 30}, {0, 1}});
+  add_race(name, 8, run, kernel, base)->ArgNames({"length", "mixed"})->ArgsProduct({{5, 12, 20, 30}, {0, 1}});
 }
 
 #define ADD(run, T, name, form)                                                                                        \
@@ -67,6 +67,9 @@ template <class Run, class Kernel> static void add(const std::string &name, Run 
   ADD(product, zelk_complex_double, zcsr0nslnc, __mvout_par)
   ADD(product, zelk_complex_double, zcsr0nhlnc, __mvout_par)
   ADD(product, zelk_complex_double, zcsr1nhluf, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr0nslnc, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr0nsluc, __mvout_par)
+  ADD(product, zelk_complex_float, ccsr0nal_c, __mvout_par)
   ADD(product, zelk_complex_float, ccsr0nhlnc, __mvout_par)
   ADD(product, zelk_complex_float, ccsr1nhluf, __mvout_par)
   ADD(solve, zelk_complex_double, zcsr0ntlnc, __svout_seq)

@@ -1,5 +1,5 @@
-// Products of CSR matrices with dense ones of 16 columns, against fused multiply-adds in registers: in cache, and
-// beyond.
+// Products of CSR matrices with dense ones of 1 to 32 columns, against fused multiply-adds in registers: in cache, and
+// beyond. Few columns can't reach that: there the matrix itself must be read, too.
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
 #include "rounding/products.h"
@@ -10,12 +10,13 @@ using namespace zelk::bench;
 
 template <class T>
 static void product(benchmark::State &state, void(*kernel) ZELK_MMOUT_PAR_ARGS(int32_t, T), const std::string &name) {
-  const band<int32_t, T> a(state.range(0), name[4] - '0', 0, state.range(1) ? 40 << 20 : 100 << 10);
-  const int32_t one = 1, n = 16, m = a.rows, ld = name[9] == 'c' ? n : m, last = name.substr(5) == "ng__c" ? m : n;
+  const int32_t one = 1, n = state.range(0);
+  const band<int32_t, T> a(state.range(1), name[4] - '0', state.range(2), state.range(3) ? 40 << 20 : 100 << 10);
+  const int32_t m = a.rows, ld = name[9] == 'c' ? n : m, last = name.substr(5) == "ng__c" ? m : n;
   const size_t size = size_t(m) * n;
   auto b = buffer<T>(size), c = buffer<T>(size);
   const T alpha = number<T>(0.5), beta = number<T>(0);
-  const double operations = double(a.pointers.get()[m] - a.pointers.get()[0]) * n * (is_complex<T> ? 8 : 2);
+  const double entries = a.entries, operations = entries * n * (is_complex<T> ? 8 : 2);
   race(
       state, operations,
       [&] {
@@ -23,12 +24,14 @@ static void product(benchmark::State &state, void(*kernel) ZELK_MMOUT_PAR_ARGS(i
                b.get(), &ld, c.get(), &ld, &beta);
       },
       arithmetic_limit<real_of<T>>(operations));
+  state.counters["ns/entry"] = operations / state.counters["Gwork/s"] / entries;
 }
 
 #define ADD(T, name)                                                                                                   \
   add_race(#name, 8, product<T>, zelk_spblas_lp64_avx2_##name##__mmout_par, #name)                                     \
-      ->ArgNames({"length", "far"})                                                                                    \
-      ->ArgsProduct({{6, 30}, {0, 1}});
+      ->ArgNames({"columns", "length", "mixed", "far"})                                                                \
+      ->ArgsProduct({{16}, {6, 30}, {0}, {0, 1}})                                                                      \
+      ->ArgsProduct({{1, 2, 3, 4, 8, 16, 32}, {12}, {0, 1}, {0, 1}});
 #define ADD_LAYOUTS(T, name) ADD(T, name##c) ADD(T, name##f)
 #define ADD_KINDS(T, t)                                                                                                \
   ADD_LAYOUTS(T, t##csr0ng__)                                                                                          \

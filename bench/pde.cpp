@@ -4,47 +4,34 @@
 
 #include "bench/support/limits.h"
 #include "core/zelk_core_dft.h"
-#include "zelk_avx2/pde.h"
+#include "tests/pde/api.h"
 
 namespace zelk::bench {
 
-template <class T> struct functions;
-#define FUNCTIONS(t, T)                                                                                                \
-  template <> struct functions<T> {                                                                                    \
-    static constexpr auto init = zelk_pdett_avx2_##t##_init_trig_transform;                                            \
-    static constexpr auto commit = zelk_pdett_avx2_##t##_commit_trig_transform;                                        \
-    static constexpr auto forward = zelk_pdett_avx2_##t##_forward_trig_transform;                                      \
-    static constexpr auto backward = zelk_pdett_avx2_##t##_backward_trig_transform;                                    \
-    static constexpr auto dft = zelk_dft_dfti_compute_forward_##t;                                                     \
-    static constexpr auto inverse_dft = zelk_dft_dfti_compute_backward_##t;                                            \
-    static constexpr auto init_2d = zelk_pdepl_avx2_##t##_init_helmholtz_2d;                                           \
-    static constexpr auto commit_2d = zelk_pdepl_avx2_##t##_commit_helmholtz_2d;                                       \
-    static constexpr auto solve_2d = zelk_pdepl_avx2_##t##_helmholtz_2d;                                               \
-    static constexpr auto init_3d = zelk_pdepl_avx2_##t##_init_helmholtz_3d;                                           \
-    static constexpr auto commit_3d = zelk_pdepl_avx2_##t##_commit_helmholtz_3d;                                       \
-    static constexpr auto solve_3d = zelk_pdepl_avx2_##t##_helmholtz_3d;                                               \
-  };
-FUNCTIONS(d, double)
-FUNCTIONS(s, float)
+template <class T> struct functions : api<T> {
+  static void there_and_back(dfti_node **handle, T *data) {
+    if constexpr (std::is_same_v<T, float>)
+      zelk_dft_dfti_compute_forward_s(handle, data), zelk_dft_dfti_compute_backward_s(handle, data);
+    else
+      zelk_dft_dfti_compute_forward_d(handle, data), zelk_dft_dfti_compute_backward_d(handle, data);
+  }
+};
 
 template <class T> static void transform(benchmark::State &state, int64_t n, int64_t type) {
   using use = functions<T>;
   std::vector<T> f(n + 1), zeros(n + 1), params(3 * n + 4);
   int64_t int_params[20], status;
   dfti_node *handle = nullptr;
-  use::init(&n, &type, int_params, params.data(), &status);
-  use::commit(f.data(), &handle, int_params, params.data(), &status);
+  use::tt_init(&n, &type, int_params, params.data(), &status);
+  use::tt_commit(f.data(), &handle, int_params, params.data(), &status);
   for (int64_t j = 0; j <= n; ++j) f[j] = T(j % 7 - 3);
   race(
       state, 2.0 * n,
       [&] {
-        use::forward(f.data(), &handle, int_params, params.data(), &status);
-        use::backward(f.data(), &handle, int_params, params.data(), &status);
+        use::tt_forward(f.data(), &handle, int_params, params.data(), &status);
+        use::tt_backward(f.data(), &handle, int_params, params.data(), &status);
       },
-      [&] {
-        use::dft(&handle, zeros.data());
-        use::inverse_dft(&handle, zeros.data());
-      });
+      [&] { use::there_and_back(&handle, zeros.data()); });
   zelk_pdett_avx2_free_trig_transform(&handle, int_params, &status);
 }
 
@@ -78,8 +65,7 @@ template <class T> static void solve(benchmark::State &state, int dimensions, in
       [&] {
         for (int64_t i = 0; i < lines; ++i) {
           for (int part = 0; part < (*letters == 'P' ? 2 : 1); ++part) { // periodic lines have two halves
-            use::dft(&x, line.data());
-            use::inverse_dft(&x, line.data());
+            use::there_and_back(&x, line.data());
           }
         }
       });

@@ -8,6 +8,7 @@
 #include "core/sparse/split_rows.h"
 #include "sparse/solve/blocks.h"
 #include "sparse/solve/diagonal.h"
+#include "storage/blocks.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -152,14 +153,30 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
     kernel(unit, k, m.block_size, m.block_col_major, alpha, static_cast<const T *>(m.values), m.col_indx, bounds, rows,
            diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
   };
+  // Hardware doesn't foresee halves of rows, least of all backwards: what a row needs is asked for some 4 KB before its
+  // turn. Small blocks come soon enough.
+  const int64_t area = int64_t(m.block_size) * m.block_size, stored = m.rows_end[m.rows - 1] - m.base;
+  const int64_t ahead =
+      m.block_size < 3 ? m.rows : 1 + 8192 * int64_t(m.rows) / ((stored + m.rows) * area * int64_t(sizeof(T)));
+  const T *const factors = type == sparse_triangular ? nullptr : static_cast<const T *>(m.side->diag->factors);
+  const auto fetch = [&](index_t i) __attribute__((always_inline)) {
+    const int64_t begin = lower ? m.rows_start[i] - m.base : diagonal[i];
+    const int64_t end = lower ? diagonal[i] + 1 : m.rows_end[i] - m.base;
+    prefetch_behind(static_cast<const T *>(m.values) + begin * area, (end - begin) * area, 0);
+    if (factors) prefetch_behind(factors + i * area, area, 0);
+  };
   if (levels && threads > 1) {
     const level_order order(levels);
     return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
-      for (int64_t k = begin; k < end; ++k) solve_row(order.rows, k);
+      for (int64_t k = begin; k < end; ++k) {
+        if (k + ahead < end) fetch(order.rows[k + ahead]);
+        solve_row(order.rows, k);
+      }
     });
   }
   for (index_t k = 0; k < m.rows; ++k) {
     const index_t i = lower ? k : m.rows - 1 - k;
+    if (k + ahead < m.rows) fetch(lower ? i + ahead : i - ahead);
     solve_row(&i, 0);
   }
 }

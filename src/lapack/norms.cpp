@@ -45,13 +45,14 @@ template <class T, bool triangle> struct moduli {
       size = square_root(fma(x.im, x.im, x.re * x.re));
       // Next to the middle between two floats, the last bits count.
       constexpr int64_t below = (1 << 29) - 1, middle = 1 << 28, near = 64;
-      if (!triangle && !all_set((size == size) & (((bits_of(size) + (middle + near)) & below) > 2 * near))) return false;
+      if (!triangle && !all_set((size == size) & (((bits_of(size) + (middle + near)) & below) > 2 * near)))
+        return false;
     } else {
       const D re = abs(x.re), im = abs(x.im), larger = re > im ? re : im, smaller = re > im ? im : re;
       const auto fits = [](D v) { return (v >= 0x1p-341) | (v == 0); };
       if (!all_set((re + im <= 0x1p341) & fits(larger) & fits(smaller))) return false;
       // No 0 divides, lest it leave a flag.
-      size = lie_apart(larger, smaller) ? hypot_apart(larger + 0x1p-1000, smaller) : hypot_close(larger, smaller);
+      size = lie_apart(larger, smaller) ? hypot_apart(larger + 0x1p-1000, smaller) : hypot_close(re, im);
     }
     sizes = convert<reg<S, 4>>(in_order(size));
     return true;
@@ -65,7 +66,9 @@ template <class T, bool triangle> struct moduli {
       return join(at<reg<S, 4>>(i), at<reg<S, 4>>(i + 4));
     } else if constexpr (lanes<V> == 4) {
       V sizes;
-      return take_four(i, sizes) ? sizes : V{of(load<T>(a + i)), of(load<T>(a + i + 1)), of(load<T>(a + i + 2)), of(load<T>(a + i + 3))};
+      return take_four(i, sizes)
+                 ? sizes
+                 : V{of(load<T>(a + i)), of(load<T>(a + i + 1)), of(load<T>(a + i + 2)), of(load<T>(a + i + 3))};
     } else {
       return of(load<T>(a + i));
     }
@@ -173,37 +176,54 @@ template <class T> static real_of<T> sum_of(int64_t count, const moduli<T, false
   }
 }
 
+// Adds the sizes of columns to those of the rows, eight at a time.
+template <int together = 8, class R>
+static void add_to_rows(int64_t m, int64_t n, const R *a, int64_t lda, R *rows) requires(!is_complex<R>) {
+  for (; n >= together; n -= together, a += together * lda) {
+    in_lanes<R>(0, m, [&](auto v, int64_t i) {
+      using V = decltype(v);
+      V sum = load<V>(rows + i);
+#pragma GCC unroll 8
+      for (int q = 0; q < together; ++q) sum = sum + abs(load<V>(a + i + q * lda));
+      store(rows + i, sum);
+    });
+  }
+  if constexpr (together > 1) add_to_rows<1>(m, n, a, lda, rows);
+}
+template <class T> static void add_to_rows(int64_t m, int64_t n, const T *a, int64_t lda, real_of<T> *rows) {
+  for (int64_t j = 0; j < n; ++j) sum_of(m, moduli<T, false>{a + j * lda, rows});
+}
+
 template <class T, class Length> static real_of<T> norm_of(const char *norm, int64_t m, int64_t n, const T *a,
                                                            int64_t lda, real_of<T> *work, const Length &length) {
   using R = real_of<T>;
   const norm_kind kind = kind_of(*norm);
   if (m <= 0 || n <= 0 || kind == norm_kind::none) return 0;
+  R most = 0;
   if (kind == norm_kind::largest) {
     largest_modulus<T, false> found;
     for (int64_t j = 0; j < n; ++j) found.add_columns(m, a + j * lda);
     return found.value();
+  } else if (kind == norm_kind::columns) {
+    for (int64_t j = 0; j < n; ++j) raise(most, sum_of(m, moduli<T, false>{a + j * lda}));
+    return most;
+  } else if (kind == norm_kind::rows) {
+    std::fill_n(anywhere(work), m, unaligned<R>{0});
+    add_to_rows(m, n, a, lda, work);
+    for (int64_t i = 0; i < m; ++i) raise(most, load<R>(work + i));
+    return most;
   }
-  R most = 0, nan = 0;
+  R nan = 0;
   scaled_squares<R> all;
-  if (kind == norm_kind::rows) std::fill_n(anywhere(work), m, unaligned<R>{0});
   for (int64_t j = 0; j < n; ++j) {
-    moduli<T, false> column{a + j * lda};
-    if (kind == norm_kind::squares) {
-      const int64_t one = 1;
-      const R size = length(&m, column.a, &one);
-      if (std::isnan(size))
-        nan = size;
-      else
-        all.add(size);
-    } else {
-      if (kind == norm_kind::rows) column.rows = work;
-      const R sum = sum_of(m, column);
-      if (kind == norm_kind::columns) raise(most, sum);
-    }
+    const int64_t one = 1;
+    const R size = length(&m, a + j * lda, &one);
+    if (std::isnan(size))
+      nan = size;
+    else
+      all.add(size);
   }
-  if (kind == norm_kind::squares) return std::isnan(nan) ? nan : all.root();
-  for (int64_t i = 0; i < m && kind == norm_kind::rows; ++i) raise(most, load<R>(work + i));
-  return most;
+  return std::isnan(nan) ? nan : all.root();
 }
 
 // ---- one triangle ----

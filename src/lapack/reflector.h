@@ -45,7 +45,8 @@ inline T make_reflector(int64_t count, T &alpha, T *x, bool divides, real_of<T> 
   using R = real_of<T>;
   constexpr R least = std::numeric_limits<R>::min() / (std::numeric_limits<R>::epsilon() / 2);
   const auto multiply = [&](auto factor) {
-    for (int64_t i = 0; i < count; ++i) store(x + i, times(load<T>(x + i), factor));
+    each_register<T>(
+        0, count, [=]<class V>(V, int64_t i) { store(x + i, times<T>(load<V>(x + i), broadcast_element<V>(factor))); });
   };
   const auto opposite = [&](R length) {
     if constexpr (is_complex<T>)
@@ -78,7 +79,8 @@ inline T make_reflector(int64_t count, T &alpha, T *x, bool divides, real_of<T> 
     tau = (beta - alpha) / beta;
     const R difference = alpha - beta;
     if (divides) {
-      for (int64_t i = 0; i < count; ++i) store(x + i, load<T>(x + i) / difference);
+      each_register<T>(0, count,
+                       [=]<class V>(V, int64_t i) { store(x + i, load<V>(x + i) / broadcast<V>(difference)); });
     } else {
       multiply(1 / difference);
     }

@@ -31,15 +31,17 @@ template <class Lines, class T, int size> struct block_sums {
 
   // By dots, line i gives element i its product with x. Else every line, times its own element of x, goes onto all.
   ZELK_INLINE void add(bool by_dots, int64_t, const T *block, const T *x) {
-    if (by_dots)
+    if (by_dots) {
+      asm("" : "+r"(block)); // or the compiler loads the block ahead of the branch, and spills it
       each([=](auto &sums, int i) __attribute__((always_inline)) { sums = add_dots(sums, block + i * size, x); });
-    else
+    } else {
       each([=](auto &sums, int i) __attribute__((always_inline)) {
         if (i < Lines::template straight<T>(size))
           sums = add_lines<plain_step>(sums, block + i, x);
         else
           sums = add_lines<half_whole_step>(sums, block + i, x);
       });
+    }
   }
 
 private:

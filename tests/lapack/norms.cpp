@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <limits>
+#include <tuple>
 
 #include "lapack/scalars.h"
 #include "tests/lapack/wide.h"
@@ -51,10 +53,14 @@ TEST(norms, every_kind) {
   for_each_type([](auto type) {
     using T = decltype(type);
     using R = real_of<T>;
-    for (const auto &[m, n] : std::initializer_list<std::pair<int64_t, int64_t>>{
-             {1, 1}, {3, 2}, {9, 5}, {33, 3}, {70, 7}, {0, 2}, {40, 40}}) {
+    const R huge = std::sqrt(std::numeric_limits<R>::max()) * 4; // its square is infinite, that of 1 / huge vanishes
+    const std::tuple<int64_t, int64_t, R> cases[] = {{1, 1, 1},   {3, 2, 1},     {9, 5, 1},
+                                                     {33, 3, 1},  {70, 7, 1},    {0, 2, 1},
+                                                     {40, 40, 1}, {17, 3, huge}, {17, 3, 1 / huge}};
+    for (const auto &[m, n, scale] : cases) {
       const int64_t lda = m + 1;
       std::vector<T> a = rough_numbers<T>(lda * n, m);
+      for (T &x : a) x = product_of(x, zelk::test::number<T>(scale));
       for (const char norm : {'M', 'O', 'I', 'F', '?'}) {
         const guarded<T> stored(a);
         guarded<R> work(m);

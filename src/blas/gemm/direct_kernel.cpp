@@ -112,7 +112,7 @@ template <class R, int cols, bool rounds>
 static void multiply_columns(const direct_product<R> &x, const R *row, int64_t j, R *c) {
   const int64_t fours = x.k / 4 * 4;
   const R *b = x.b + j * x.ldb;
-  row_sums<R, cols> sums = sum_depths<R, cols, rounds>(fours, {row}, b, x.ldb);
+  depth_sums<R, cols> sums = sum_depths<R, cols, rounds>(fours, {row}, b, x.ldb);
   for (int q = 0; q < cols; ++q, b += x.ldb) {
     const auto add = [=](R to, int64_t l) {
       const R factor = load<R>(b + l);
@@ -137,7 +137,7 @@ static void multiply_columns(const direct_product<R> &x, const R *row, int64_t j
   }
 }
 
-template <class R> static void multiply_row(const direct_product<R> &x, int64_t i, R *row) {
+template <class R> [[gnu::noinline]] static void multiply_row(const direct_product<R> &x, int64_t i, R *row) {
   for (int64_t p = 0; p < x.k; ++p) row[p] = load<R>(x.a + (x.a_transposed ? p + i * x.lda : i + p * x.lda));
   const int64_t rounded = x.n % 6 < 3 ? x.n % 6 : 0; // columns in the last group
   for_strips<4 * columns_abreast<R>>(

@@ -10,7 +10,7 @@ namespace zelk {
 template <class T, int cols> static void multiply_columns(int64_t k, const real_of<T> *const (&factors)[2], const T *b,
                                                           int64_t ldb, bool adds, T *c, int64_t ldc) {
   const int64_t fours = cols == 1 ? 0 : k / 4 * 4;
-  const row_sums<T, cols> sums = sum_depths<T, cols>(fours, factors, b, ldb);
+  const depth_sums<T, cols> sums = sum_depths<T, cols>(fours, factors, b, ldb);
   for (int q = 0; q < cols; ++q, b += ldb, c += ldc) {
     T total[2];
     for (int part = 0; part < 2; ++part) {

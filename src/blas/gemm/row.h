@@ -44,16 +44,16 @@ template <class T, class V> ZELK_INLINE V load_factors(const real_of<T> *p) {
 }
 
 // Sums of some columns: one for even and one for odd depths. A complex column has them for each part of its factors.
-template <class T, int cols> struct row_sums {
+template <class T, int cols> struct depth_sums {
   static constexpr int wide = columns_abreast<T>, high = (cols + wide - 1) / wide;
   T of[parts<T>][high * wide][2];
 };
 
 // The first `fours` depths, a multiple of four. Both parts of a complex factor lie twice, in an array of their own.
-template <class T, int cols, bool rounds = false> static row_sums<T, cols>
+template <class T, int cols, bool rounds = false> static depth_sums<T, cols>
 sum_depths(int64_t fours, const real_of<T> *const (&factors)[parts<T>], const T *b, int64_t ldb) {
   using V = reg<real_of<T>>;
-  using sums = row_sums<T, cols>;
+  using sums = depth_sums<T, cols>;
   V sum[parts<T>][sums::high] = {};
   for (int64_t p = 0; p < fours; p += 4) {
     const T *coming = b + p + (cols + p / 4 % sums::wide) * ldb; // each of the next columns once a cache line

@@ -36,18 +36,17 @@ template <class V> ZELK_INLINE lane_type<V> largest_lane(V v) {
   }
 }
 
-// Compares the elements of some columns, from column j on, after it has taken l times row u from them, if there is an l.
+// Compares the elements of some columns, from column j on, after it has taken l times row u from them, if there is an
+// l.
 template <class T, int wide, bool updates>
 static void pass_columns(int64_t rows, const T *l, const T *u, T *c, int64_t ld, int64_t j, candidate<T> &next) {
-  T factors[wide];
-#pragma GCC unroll 4
-  for (int q = 0; q < wide; ++q) factors[q] = updates ? load<T>(u + q * ld) : T{};
-  const auto pass = [&]<class V>(int64_t i, const V(&before)[wide], V(&most)[wide]) __attribute__((always_inline)) {
+  const auto pass = [&]<class V>(int64_t i, const V(&before)[wide], const V(&factors)[wide], V(&most)[wide])
+      __attribute__((always_inline)) {
 #pragma GCC unroll 4
     for (int q = 0; q < wide; ++q) {
       V x = before[q];
       if constexpr (updates) {
-        x = minus_product<T, false, leaving::subtracted>(x, load<V>(l + i), factors[q]);
+        x = minus_fused<T>(x, load<V>(l + i), factors[q]);
         store(c + i + q * ld, x);
       }
       x = abs(x);
@@ -57,18 +56,19 @@ static void pass_columns(int64_t rows, const T *l, const T *u, T *c, int64_t ld,
   };
   const auto pass_all = [&]<class V>(V) __attribute__((always_inline)) {
     constexpr int64_t count = lanes<V> / parts<T>;
-    V x[wide], last[wide], most[wide];
+    V x[wide], last[wide], factors[wide], most[wide];
 #pragma GCC unroll 4
     for (int q = 0; q < wide; ++q) {
       last[q] = load<V>(c + rows - count + q * ld); // may overlap the others
+      factors[q] = updates ? load_everywhere<V>(u + q * ld) : V{};
       most[q] = broadcast<V>(-1);
     }
     for (int64_t i = 0; i < rows - count; i += count) {
 #pragma GCC unroll 4
       for (int q = 0; q < wide; ++q) x[q] = load<V>(c + i + q * ld);
-      pass(i, x, most);
+      pass(i, x, factors, most);
     }
-    pass(rows - count, last, most);
+    pass(rows - count, last, factors, most);
 #pragma GCC unroll 4
     for (int q = 0; q < wide; ++q) next.compare(largest_lane(most[q]), j + q);
   };
@@ -103,7 +103,8 @@ template <class T> static void factor ZELK_GETC2_ARGS(T) {
     *info = k + 1;
     store(a + k + k * ld, number<T>(threshold));
   };
-  candidate<T> next = pass_square<T, false>(order, nullptr, a, a, ld, 0);
+  candidate<T> next{0};
+  if (order > 1) next = pass_square<T, false>(order, nullptr, a, a, ld, 0);
   // The sum of two parts can be infinite where they aren't.
   const R largest = is_complex<T> ? std::min(next.size, std::numeric_limits<R>::max()) : next.size;
   if (order > 1) threshold = std::max(precision * largest, least);
@@ -120,9 +121,8 @@ template <class T> static void factor ZELK_GETC2_ARGS(T) {
     raise(k, measure(load<T>(diagonal)));
     const pivot<T> by(load<T>(diagonal), false);
     const int64_t left = order - k - 1;
-    each_register<T>(1, left + 1, [&](auto v, int64_t i) {
-      store(diagonal + i, by.apply(load<decltype(v)>(diagonal + i)));
-    });
+    each_register<T>(1, left + 1,
+                     [&](auto v, int64_t i) { store(diagonal + i, by.apply(load<decltype(v)>(diagonal + i))); });
     next = pass_square<T, true>(left, diagonal + 1, diagonal + ld, diagonal + ld + 1, ld, k + 1);
   }
   const T last = load<T>(a + (order - 1) * (ld + 1));

@@ -1,109 +1,16 @@
 // Solves op(A)·X = B with the factors of A. Small orders, the general path, the three forms and the element types each
 // fix how products are rounded and how quotients are formed.
 #include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "core/zelk_core.h"
-#include "lapack/lu/eliminate.h"
-#include "rounding/orders.h"
-#include "rounding/quotients.h"
+#include "lapack/lu/block.h"
+#include "lapack/lu/side_by_side.h"
 #include "rounding/terms.h"
 #include "zelk_avx2/lapack_lu.h"
 
-namespace zelk {
+namespace zelk::lu {
 
 namespace {
-
-enum class form { plain, transposed, conjugated };
-
-template <class T> struct factors {
-  int64_t n;
-  const T *a;
-  int64_t lda;
-  T at(int64_t i, int64_t j) const { return load<T>(a + i + j * lda); }
-  const T *column(int64_t j) const { return a + j * lda; }
-};
-template <class T> struct right_sides {
-  int64_t count;
-  T *b;
-  int64_t ldb;
-};
-
-// ---- quotients ----
-
-// Real ones: small orders multiply by reciprocals, but for those that would be infinite.
-template <class T> struct divisor {
-  T value = 1;
-  bool divides = true;
-  divisor() = default;
-  divisor(T d, bool divides) : value(d), divides(divides || std::isinf(1 / d)) {
-    if (!this->divides) value = 1 / d;
-  }
-  T apply(T x) const { return divides ? x / value : x * value; }
-};
-
-// How the two products of each part of t·conj(d) meet: the first fused onto the second, the other way round in the
-// imaginary part, or both rounded.
-enum class quotient_rounding { first_fused, crossed, rounded };
-
-// Complex ones: t and d are divided by |d| first.
-template <class T> struct scaled_divisor {
-  using R = real_of<T>;
-  R re, im, inverse, range;
-  bool is_real_or_imaginary;
-
-  explicit scaled_divisor(T d) : range(1) {
-    const auto modulus = [&] {
-      R most = std::max(std::fabs(d.re), std::fabs(d.im));
-      const R least = std::min(std::fabs(d.re), std::fabs(d.im));
-      if (std::isnan(d.re) || std::isnan(d.im)) return std::numeric_limits<R>::quiet_NaN();
-      is_real_or_imaginary = least == 0;
-      if (least != 0) {
-        const R ratio = least / most;
-        most *= std::sqrt(fma<R>(ratio, ratio, 1));
-      }
-      return most;
-    };
-    is_real_or_imaginary = false;
-    inverse = 1 / modulus();
-    // Where the reciprocal leaves the range, both numbers are moved into its middle.
-    const bool finite = std::isfinite(d.re) && std::isfinite(d.im) && !is_zero(d);
-    if (finite && !std::isnormal(inverse)) {
-      range = std::fabs(d.re) < 1 && std::fabs(d.im) < 1 ? R(0x1p60) : R(0x1p-4);
-      d = {d.re * range, d.im * range};
-      inverse = 1 / modulus();
-    }
-    re = d.re * inverse;
-    im = d.im * inverse;
-  }
-
-  T apply(T t, quotient_rounding how) const {
-    t = {t.re * inverse, t.im * inverse};
-    T x;
-    if (how == quotient_rounding::rounded)
-      x = {t.re * re + t.im * im, t.im * re - t.re * im};
-    else if (how == quotient_rounding::first_fused)
-      x = {fma(t.re, re, t.im * im), fma(t.im, re, -(t.re * im))};
-    else
-      x = {fma(t.re, re, t.im * im), fma(-t.re, im, t.im * re)};
-    return {x.re * range, x.im * range};
-  }
-};
-
-// Which rounding column j of so many takes.
-template <class T>
-quotient_rounding rounding_of(form f, int64_t n, int64_t j, int64_t columns, bool is_real_or_imaginary) {
-  using enum quotient_rounding;
-  if constexpr (std::is_same_v<T, zelk_complex_double>) {
-    return f == form::plain && n > 2 ? rounded : first_fused;
-  } else {
-    if (n > 1) return f == form::plain ? first_fused : crossed;
-    const bool behind_fours = j >= columns / 4 * 4;
-    if (f == form::plain) return is_real_or_imaginary && columns <= 64 && behind_fours ? crossed : first_fused;
-    return (f == form::transposed && columns > 64) || behind_fours || j % 4 == 0 ? first_fused : crossed;
-  }
-}
 
 // x(i, j) := x(i, j) / u(i, i) for every column j.
 template <class T> void divide_row(const factors<T> &lu, int64_t i, const right_sides<T> &x, form f) {
@@ -153,11 +60,9 @@ template <class T> void forward(const factors<T> &lu, const right_sides<T> &y) {
       return;
     }
   }
-  for (int64_t from = 0; from < lu.n; from += 8) {
-    const int64_t end = std::min(from + 8, lu.n);
-    for (int64_t s = from; s < end - 1; ++s)
-      eliminate<T, is_complex<T>>(end - s - 1, y.count, {1, lu.column(s) + s + 1, 0, y.b + s, 0, y.ldb}, y.b + s + 1,
-                                  y.ldb);
+  for (int64_t from = 0; from < lu.n; from += block) {
+    const int64_t end = std::min(from + block, lu.n);
+    solve_lower<T, is_complex<T>>(end - from, y.count, lu.column(from) + from, lu.lda, y.b + from, y.ldb);
     eliminate<T, is_complex<T>>(lu.n - end, y.count, {end - from, lu.column(from) + end, lu.lda, y.b + from, 1, y.ldb},
                                 y.b + end, y.ldb);
   }
@@ -189,40 +94,46 @@ template <class T> void backward_small(const factors<T> &lu, const right_sides<T
   }
 }
 
-template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) {
+// Rows `from` to end - 1, without those behind them. Complex rows go in groups from the top; those behind the last
+// whole group round every product.
+template <class T> void backward_block(const factors<T> &lu, const right_sides<T> &x, int64_t from, int64_t end) {
   const int64_t n = lu.n;
-  if constexpr (!is_complex<T>) {
-    if (n < 8) return backward_small(lu, x);
+  if (end - from == block) {
+    constexpr auto how = is_complex<T> ? block_rounding::in_fours : block_rounding::fused;
+    const auto pivot = [&](int64_t k) {
+      const T d = lu.at(from + k, from + k);
+      if constexpr (is_complex<T>) {
+        const auto rounding = rounding_of<T>(form::plain, n, 0, 1, false);
+        return [by = scaled_divisor<T>(d), rounding](T v) { return by.apply(v, rounding); };
+      } else {
+        return [by = divisor<T>(d, from + k < n - 1)](auto v) { return by.apply(v); };
+      }
+    };
+    return solve_block<T, true, how>(x.count, lu.column(from) + from, lu.lda, x.b + from, x.ldb, pivot);
   }
-  // Complex rows go in groups from the top; those behind the last whole group round every product.
   const int64_t group = !is_complex<T> || n == 2 ? 1 : n <= 4 ? 2 : 4;
-  for (int64_t end = n; end > 0;) {
-    const int64_t from = (end - 1) / 8 * 8;
-    for (int64_t k = end - 1; k >= from; --k) {
-      divide_row(lu, k, x, form::plain);
-      const int64_t whole = std::max(from, k / group * group);
-      const T *u = lu.column(k);
-      eliminate<T>(whole - from, x.count, {1, u + from, 0, x.b + k, 0, x.ldb}, x.b + from, x.ldb);
-      eliminate<T, is_complex<T>>(k - whole, x.count, {1, u + whole, 0, x.b + k, 0, x.ldb}, x.b + whole, x.ldb);
-    }
+  for (int64_t k = end - 1; k >= from; --k) {
+    divide_row(lu, k, x, form::plain);
+    const int64_t whole = std::max(from, k / group * group);
+    const T *u = lu.column(k);
+    eliminate<T>(whole - from, x.count, {1, u + from, 0, x.b + k, 0, x.ldb}, x.b + from, x.ldb);
+    eliminate<T, is_complex<T>>(k - whole, x.count, {1, u + whole, 0, x.b + k, 0, x.ldb}, x.b + whole, x.ldb);
+  }
+}
+
+template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) {
+  if constexpr (!is_complex<T>) {
+    if (lu.n < 8) return backward_small(lu, x);
+  }
+  for (int64_t end = lu.n; end > 0;) {
+    const int64_t from = (end - 1) / block * block;
+    backward_block(lu, x, from, end);
     eliminate<T>(from, x.count, {end - from, lu.column(end - 1), -lu.lda, x.b + end - 1, -1, x.ldb}, x.b, x.ldb);
     end = from;
   }
 }
 
 // ---- Aᵀ·X = B and Aᴴ·X = B ----
-
-// Subtracts conj(e)·v.
-struct minus_conjugated_step {
-  template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V e, V v) {
-    if constexpr (sizeof(V) == 8)
-      return narrow(add<T, rounded>(widen(sum), widen(e), widen(v)));
-    else {
-      const V p = real_parts(e) * v, q = imaginary_parts(e) * swap_pairs(v);
-      return combine_parts(sum + fma(-imaginary_parts(e), swap_pairs(v), -p), (q + sum) - p);
-    }
-  }
-};
 
 template <row_sum order, class Step, class T> T subtract_row(int64_t m, const T *e, const T *v, T start) {
   return to_element<T>(sum_row<order>(0, m, products_of<Step>(in_a_row<T>{e}, in_a_row<T>{v}), to_register(start)));
@@ -279,7 +190,9 @@ template <form f, class T> T subtract_complex(int64_t n, bool upper, int64_t m, 
   return subtract_row<by_8, Step>(m, e, v, value);
 }
 
-template <form f, class T> void solve_transposed(const factors<T> &lu, const right_sides<T> &x) {
+template <form f, class T> void solve_transposed(const factors<T> &lu, const right_sides<T> &all) {
+  const right_sides<T> x = solve_side_by_side<f>(lu, all);
+  if (x.count == 0) return;
   const auto subtract = [&](bool upper, int64_t m, const T *e, const T *v, T *to) {
     if constexpr (is_complex<T>)
       store(to, subtract_complex<f>(lu.n, upper, m, e, v, load<T>(to)));
@@ -318,8 +231,10 @@ template <class T> void solve(const char *name, char letter, int64_t n, int64_t 
   const right_sides<T> x = {nrhs, b, ldb};
   if (letter == 'N') {
     exchange_rows(0, n - 1, nrhs, ipiv, b, ldb);
-    forward(lu, x);
-    backward(lu, x);
+    right_sides<T> left = x;
+    if constexpr (!std::is_same_v<T, double>) left = solve_side_by_side<form::plain>(lu, x); // no gain for doubles
+    forward(lu, left);
+    backward(lu, left);
   } else {
     if (is_complex<T> && letter == 'C')
       solve_transposed<form::conjugated>(lu, x);
@@ -331,11 +246,11 @@ template <class T> void solve(const char *name, char letter, int64_t n, int64_t 
 
 } // namespace
 
-} // namespace zelk
+} // namespace zelk::lu
 
 #define DEFINE(T, name, reported)                                                                                      \
   void zelk_lapack_ps_avx2_##name ZELK_GETRS_ARGS(T) {                                                                 \
-    zelk::solve(reported, *trans, *n, *nrhs, a, *lda, ipiv, b, *ldb, info);                                            \
+    zelk::lu::solve(reported, *trans, *n, *nrhs, a, *lda, ipiv, b, *ldb, info);                                        \
   }
 DEFINE(float, sgetrs_small, "SGETRS")
 DEFINE(double, dgetrs_small, "DGETRS")

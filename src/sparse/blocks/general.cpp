@@ -90,6 +90,7 @@ static ZELK_INLINE void multiply_rows(const general_job<T> &job, int64_t i, int6
   };
   for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
     const T *const block = a.block(p) + from * n, *const x = job.x + a.column(p) * n;
+    if (from == 0) prefetch_behind(block, n * n); // for the rows behind these, too
     if constexpr (size > 0) {
       unrolled<groups>([&]<int g>() __attribute__((always_inline)) {
         const V xs = load_first<T, V>(x + g * w, size - g * w);
@@ -127,6 +128,7 @@ template <class T> static ZELK_INLINE void multiply_pairs(const general_job<T> &
   V sums{};
   for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
     const auto x = load<elements<T, 2>>(job.x + a.column(p) * 2);
+    prefetch_behind(a.block(p), 4);
     sums = add_whole_product<T>(sums, load<V>(a.block(p)), join(x, x));
   }
   const partial_sums<real_of<T>, lanes<V>> both{{sums}};
@@ -160,6 +162,7 @@ static ZELK_INLINE void multiply_columns(const general_job<T> &job, int64_t i, i
     const T *const block = a.block(p) + row, *const x = job.x + a.column(p) * n;
     V own[registers] = {};
     if constexpr (size > 0) {
+      prefetch_behind(block, n * n);
       unrolled<size>([&]<int k>() __attribute__((always_inline)) {
         const V xk = broadcast_from<V>(x + k);
         unrolled<registers>([&]<int r>() __attribute__((always_inline)) {

@@ -1,21 +1,20 @@
 // General CSR matrices times dense ones by columns. Several columns share a walk over all rows, each in lanes of its
 // own. In which order a sum adds up depends on the mean length of the rows, and on the column's group: columns go in
 // fours, and those behind the last four form a group of their own.
-#include "dense/columns.h"
 #include "rounding/orders.h"
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "simd/abreast.h"
-#include "storage/csr.h"
+#include "sparse/mm/turned.h"
 #include "zelk_avx2/sparse_mm.h"
 
 namespace zelk::ZELK_WIDTH {
 
-template <class T> struct product_by_columns {
+template <class T, layout order = layout::column_major> struct product_by_columns {
   int64_t start, end; // rows
   csr_matrix<T> a;
-  dense_columns<const T, layout::column_major> b; // its rows count as the indices of A's columns
-  dense_columns<T, layout::column_major> c;
+  dense_columns<const T, order> b; // its rows count as the indices of A's columns
+  dense_columns<T, order> c;
   T alpha, beta;
 };
 
@@ -55,7 +54,7 @@ template <class T, class V> static ZELK_INLINE V replace_first(V v, V first) {
 }
 
 // A row's entries times rows of B, in so many registers of columns that belong to groups of the same size.
-template <class T, class V, int registers, int group, row_kind rows> struct group_terms {
+template <class T, class V, layout order, int registers, int group, row_kind rows> struct group_terms {
   using S = abreast<V, registers>;
   static constexpr bool packed = false;
   static constexpr group_rules rules = rules_for<T>(group, rows);
@@ -63,7 +62,7 @@ template <class T, class V, int registers, int group, row_kind rows> struct grou
   using step = std::conditional_t<rows == row_kind::is_long, difference_step<>,
                                   std::conditional_t<rules.half_fused, split_step<false>, plain_step>>;
   csr_row<T> row;
-  dense_columns<const T, layout::column_major> b;
+  dense_columns<const T, order> b;
 
   template <bool rounded> ZELK_INLINE void add(S &sums, int64_t i) const {
     const V a = broadcast_element<V>(row.value(i));
@@ -120,11 +119,11 @@ template <row_kind rows, class T, class V> static ZELK_INLINE V scaled(T alpha, 
 // ---- the product ----
 
 // All rows in so many columns from j on, which belong to groups of the same size.
-template <class T, int columns, int group, row_kind rows>
-__attribute__((noinline)) static void multiply_columns(const product_by_columns<T> &p, int64_t j) {
+template <int columns, int group, row_kind rows, class T, layout order>
+__attribute__((noinline)) static void multiply_columns(const product_by_columns<T, order> &p, int64_t j) {
   constexpr int width = columns == 3 ? 1 : std::min<int>(columns, 32 / sizeof(T)), registers = columns / width;
   using V = elements<T, width>;
-  using terms_of = group_terms<T, V, registers, group, rows>;
+  using terms_of = group_terms<T, V, order, registers, group, rows>;
   const bool reads_c = !is_zero(p.beta);
   const auto b = p.b.from(j);
   for (int64_t i = p.start; i < p.end; ++i) {
@@ -137,6 +136,10 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
       const V s = sums.of[r], alpha = broadcast_element<V>(p.alpha);
       V result = is_double_complex<T> ? times<T>(s, alpha) : times<T>(alpha, s);
       if (reads_c) result = scaled<rows>(p.alpha, s, p.beta, p.c.template load_row<V>(i, at), r * width % group == 0);
+      if constexpr (order == layout::row_major) {
+        store(p.c.element(i, at), result);
+        continue;
+      }
       T each[width];
       store(each, result);
 #pragma GCC unroll 8
@@ -145,30 +148,44 @@ __attribute__((noinline)) static void multiply_columns(const product_by_columns<
   }
 }
 
-template <class T, row_kind rows> static void multiply_groups(const product_by_columns<T> &p) {
+template <row_kind rows, class T, layout order> static void multiply_groups(const product_by_columns<T, order> &p) {
   int64_t j = 0;
-  if constexpr (!is_double_complex<T>) { // four of these are enough
-    for (; p.c.last - j >= 8; j += 8) multiply_columns<T, 8, 4, rows>(p, j);
+  if constexpr (order == layout::row_major && !is_complex<T> &&
+                (std::is_same_v<T, float> || rows != row_kind::is_long)) {
+    for (; p.c.last - j >= 16; j += 16) multiply_columns<16, 4, rows>(p, j);
   }
-  for (; p.c.last - j >= 4; j += 4) multiply_columns<T, 4, 4, rows>(p, j);
+  if constexpr (!is_double_complex<T>) { // four of these are enough
+    for (; p.c.last - j >= 8; j += 8) multiply_columns<8, 4, rows>(p, j);
+  }
+  for (; p.c.last - j >= 4; j += 4) multiply_columns<4, 4, rows>(p, j);
   switch (p.c.last - j) {
   case 3:
-    return multiply_columns<T, 3, 3, rows>(p, j);
+    return multiply_columns<3, 3, rows>(p, j);
   case 2:
-    return multiply_columns<T, 2, 2, rows>(p, j);
+    return multiply_columns<2, 2, rows>(p, j);
   case 1:
-    return multiply_columns<T, 1, 1, rows>(p, j);
+    return multiply_columns<1, 1, rows>(p, j);
   }
+}
+
+template <row_kind rows, class T> static void multiply_rows(const product_by_columns<T> &p) {
+  const auto multiply = [&](int64_t i, int64_t end, const auto &b, const auto &c) {
+    multiply_groups<rows>(product_by_columns<T, layout::row_major>{i, end, p.a, b, c, p.alpha, p.beta});
+  };
+  const bool turns = !is_double_complex<T> && p.c.last >= 4; // two of these fill a register as they lie
+  if (!turns ||
+      !multiply_turned(p.start, p.end, 1, extent_of(p.a, p.start, p.end), p.b, p.c, !is_zero(p.beta), multiply))
+    multiply_groups<rows>(p);
 }
 
 template <class T> static void multiply_by_columns(const product_by_columns<T> &p) {
   if (p.end <= p.start) return;
   const int64_t entries = int64_t(p.a.ends[p.end - 1]) - int64_t(p.a.begins[p.start]);
-  if (double(entries) / double(p.end - p.start) > 8) return multiply_groups<T, row_kind::is_long>(p);
+  if (double(entries) / double(p.end - p.start) > 8) return multiply_rows<row_kind::is_long>(p);
   if constexpr (is_double_complex<T>) {
-    if (is_zero(p.beta)) return multiply_groups<T, row_kind::is_short_without_beta>(p);
+    if (is_zero(p.beta)) return multiply_rows<row_kind::is_short_without_beta>(p);
   }
-  multiply_groups<T, row_kind::is_short>(p);
+  multiply_rows<row_kind::is_short>(p);
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -145,7 +145,6 @@ template <bool lower, class T> static void solve_row(const block_matrix<T> &a, i
                                                      bool lu_trans) {
   const bool is_stored = lower || (diagonal < a.end(i) && a.column(diagonal) == i);
   const int64_t begin = lower ? a.begin(i) : diagonal + is_stored, end = lower ? diagonal : a.end(i);
-  const int64_t count = end - begin, area = a.size * a.size;
   T *const to = y + i * a.size;
   reduce_row(a, i, begin, end, alpha, x, y);
   if (type != sparse_block_triangular && type != sparse_block_diagonal) {
@@ -153,13 +152,6 @@ template <bool lower, class T> static void solve_row(const block_matrix<T> &a, i
     return solve_triangle<lower>(a, a.block(diagonal), inverse, to);
   }
   if (unit) return;
-  // Solving with a large block takes so long that the next row's data wouldn't be on its way behind it.
-  if (area * sizeof(T) >= 512) {
-    constexpr int64_t page = 4096 / sizeof(T);
-    prefetch_behind(a.block(lower ? diagonal + 1 : diagonal - count), std::min(count * area, page), 0);
-    prefetch_behind(static_cast<const T *>(diagonal_of(side).factors) + (lower ? i + 1 : i - 1) * area,
-                    std::min(area, page), 0);
-  }
   solve_factored(a.column_major == lu_trans ? 'T' : 'N', i, a.size, 1, side, to, a.size);
 }
 

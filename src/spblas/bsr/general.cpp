@@ -34,30 +34,40 @@ template <class T> static void add_short_dots(T alpha, int64_t size, const T *bl
   }
 }
 
-// Column-major blocks of 2 and 3: alpha meets the sum of a block's row, or column.
-template <int size, general_operation how, class T>
-static void add_scaled_sums(T alpha, const T *block, const T *x, T *y) {
-  constexpr bool is_plain = how == general_operation::plain,
-                 conjugates = how == general_operation::conjugate_transposed;
+// Column-major blocks of 2 and 3: alpha meets the sum of a block's row, or column. a(k) and x(k) are its elements, and
+// `old` what it joins; i counts the rows.
+template <int size, general_operation how, class T, class N, class A, class X>
+static ZELK_INLINE N add_scaled_sum(N old, N alpha, const A &a, const X &x, int i) {
+  constexpr bool is_plain = how == general_operation::plain;
   // With 32-bit indices blocks of two doubles begin with their last product, and fuse alpha's.
   constexpr bool is_turned = std::is_same_v<T, double> && !wide_index && size == 2;
+  const int first = is_plain ? is_turned : i == 0;
+  N sum;
+  if constexpr (is_complex<T>)
+    sum = times(a(first), x(first));
+  else
+    sum = a(first) * x(first);
+#pragma GCC unroll 3
+  for (int k = 0; k < size; ++k)
+    if (k != first) sum = plain_step::add<N, false>(sum, a(k), x(k));
+  if constexpr (!is_complex<T>)
+    return is_plain && !is_turned ? old + alpha * sum : fma(alpha, sum, old);
+  else if constexpr (how == general_operation::conjugate_transposed)
+    return add_half_fused(old, sum, alpha);
+  else
+    return {fma(alpha.re, sum.re, old.re - alpha.im * sum.im), fma(alpha.im, sum.re, old.im + alpha.re * sum.im)};
+}
+
+template <int size, general_operation how, class T>
+static void add_scaled_sums(T alpha, const T *block, const T *x, T *y) {
+  constexpr bool is_plain = how == general_operation::plain;
   for (int i = 0; i < size; ++i) {
-    const int first = is_plain ? is_turned : i == 0;
     const auto entry = [&](int k) {
       const T a = load<T>(block + (is_plain ? k * size + i : i * size + k));
-      return conjugates ? conjugate(a) : a;
+      return how == general_operation::conjugate_transposed ? conjugate(a) : a;
     };
-    T sum = times(entry(first), load<T>(x + first));
-    for (int k = 0; k < size; ++k)
-      if (k != first) sum = plain_step::add<T, false>(sum, entry(k), load<T>(x + k));
-    const T old = load<T>(y + i);
-    if constexpr (!is_complex<T>)
-      store(y + i, is_plain && !is_turned ? old + alpha * sum : fma(alpha, sum, old));
-    else if (conjugates)
-      store(y + i, add_half_fused(old, sum, alpha));
-    else
-      store(y + i,
-            T{fma(alpha.re, sum.re, old.re - alpha.im * sum.im), fma(alpha.im, sum.re, old.im + alpha.re * sum.im)});
+    store(y + i, add_scaled_sum<size, how, T>(
+                     load<T>(y + i), alpha, entry, [=](int k) { return load<T>(x + k); }, i));
   }
 }
 
@@ -95,14 +105,35 @@ template <class T, class N, bool in_fours> struct column_rules {
   template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
 };
 
-template <class T> static void add_to_columns(const product_of_base<T, 1> &p, T alpha, int64_t i) {
-  const auto add = [&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
-    each_rows(p.a.size, [&]<int rows>(int64_t row) {
-      const column_rules<T, N, rows == 4> rules{spread<N>(alpha)};
-      p.template multiply_tile<tile_shape{rows, registers, partial}, N>(i, row, column, count, rules);
+// Blocks of 2 and 3.
+template <class T, class N, int size> struct small_column_rules {
+  N alpha;
+  template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
+  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int r) const {
+    sum = add_scaled_sum<size, general_operation::plain, T>(sum, alpha, a, x, r);
+  }
+  template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
+};
+
+// Blocks of `size`, or of any size if that is 0.
+template <int size, class T> static ZELK_INLINE void add_to_columns(product_of_base<T, 1> p, T alpha, int64_t rows) {
+  for (int64_t i = 0; i < rows; ++i) {
+    if (p.a.begin(i) >= p.a.end(i)) continue;
+    p.template each_columns<2 / parts<T>>([&]<int registers, bool partial, class N>(
+        N, int64_t column, int64_t count) __attribute__((always_inline)) {
+      if constexpr (size > 0) {
+        const small_column_rules<T, N, size> rules{spread<N>(alpha)};
+        constexpr tile_shape shape{size, registers, partial, taking::at_once, size};
+        p.template multiply_tile<shape, N>(i, 0, column, count, rules);
+      } else {
+        each_rows(
+            p.a.size, [&]<int some>(int64_t row) __attribute__((always_inline)) {
+              const column_rules<T, N, some == 4> rules{spread<N>(alpha)};
+              p.template multiply_tile<tile_shape{some, registers, partial}, N>(i, row, column, count, rules);
+            });
+      }
     });
-  };
-  p.template each_columns<2 / parts<T>>(add);
+  }
 }
 
 template <int base, general_operation how, class T> static void multiply(const dense_arguments<T> &in) {
@@ -112,14 +143,13 @@ template <int base, general_operation how, class T> static void multiply(const d
   const product_of_base<T, base> p = in.template product<base>(columns);
   const T alpha = *in.alpha;
   const int64_t size = p.a.size;
+  if constexpr (base == 1 && is_plain) {
+    if (columns > 1 && size == 2) return add_to_columns<2>(p, alpha, *in.m);
+    if (columns > 1 && size == 3) return add_to_columns<3>(p, alpha, *in.m);
+    if (columns > 1 && size > 3) return add_to_columns<0>(p, alpha, *in.m);
+  }
   for (int64_t i = 0; i < *in.m; ++i) {
     if (p.a.begin(i) >= p.a.end(i)) continue;
-    if constexpr (base == 1 && is_plain) {
-      if (columns > 1 && size > 3) {
-        add_to_columns(p, alpha, i);
-        continue;
-      }
-    }
     if (base == 1 || columns == 1) {
       for (int64_t c = 0; c < columns; ++c) {
         for_blocks(p.a, i, [&](const T *block, int64_t j) {

@@ -151,6 +151,11 @@ template <class T> struct symmetric_lines {
   }
 };
 
+// Their most common size, known to the compiler.
+template <class T> struct lines_of_8 : symmetric_lines<T> {
+  lines_of_8(T alpha, int64_t) : symmetric_lines<T>(alpha, 8) {}
+};
+
 // Blocks of 5 and 6 go line by line, too, but sum a line's first four products by themselves.
 template <int size, class T> struct medium_symmetric : symmetric_lines<T> {
   using symmetric_lines<T>::symmetric_lines;
@@ -192,7 +197,7 @@ template <class T> struct symmetric_arguments {
   T *y;
 };
 
-template <class Sums, class T> static void multiply_by(const symmetric_arguments<T> &in) {
+template <class Sums, class T> __attribute__((flatten)) static void multiply_by(const symmetric_arguments<T> &in) {
   const block_matrix<T> a = in.a;
   const int64_t origin = in.is_lower ? 0 : in.first;
   Sums sums(in.alpha, a.size);
@@ -224,6 +229,8 @@ template <class T> static void multiply(const symmetric_arguments<T> &in) {
     return multiply_by<medium_symmetric<5, T>>(in);
   case 6:
     return multiply_by<medium_symmetric<6, T>>(in);
+  case 8:
+    return multiply_by<lines_of_8<T>>(in);
   default:
     return multiply_by<symmetric_lines<T>>(in);
   }

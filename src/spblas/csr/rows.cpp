@@ -2,7 +2,7 @@
 #include "rounding/scaling.h"
 #include "spblas/csr/orders.h"
 #include "storage/rows_abreast.h"
-#include "storage/short_rows.h"
+#include "storage/short_complex_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -83,15 +83,28 @@ static void multiply_abreast(int64_t i, int64_t end, csr_matrix<T> a, factors<T>
             [=](int64_t i, int64_t end) { multiply_in_turn<me, how>(i, end, a, by, x, y); });
 }
 
+// The rows i to end - 1 of a complex matrix, in the way that suits them.
+template <member me, row_sum how, class T>
+static void multiply_complex(int64_t i, int64_t end, csr_matrix<T> a, factors<T> by, const T *x, T *y) {
+  const auto others = [=](int64_t i, int64_t end) {
+    if constexpr (is_single<T>) // in wide registers of double complex elements there would be two only
+      multiply_abreast<me, how>(i, end, a, by, x, y);
+    else
+      multiply_in_turn<me, how>(i, end, a, by, x, y);
+  };
+  if constexpr (me.kind == matrix_kind::general) {
+    add_up_complex_rows<how, step<me>>(
+        i, end, a, anywhere(x - a.first_column), [=](int64_t i, auto sums) { put<me>(by, sums, y + i); }, others);
+  } else {
+    others(i, end);
+  }
+}
+
 template <member me, class T> static void row_product(index_t first, index_t last, const index_t *m, csr_matrix<T> a,
                                                       factors<T> by, const T *x, T *y) {
   if (last < first) return;
   if constexpr (me.is_complex()) {
-    constexpr row_sum how = find(complex_product_orders, me, wide_index);
-    if constexpr (is_single<T>) // in wide registers of double complex elements there would be two only
-      multiply_abreast<me, how>(int64_t(first) - 1, last, a, by, x, y);
-    else
-      multiply_in_turn<me, how>(int64_t(first) - 1, last, a, by, x, y);
+    multiply_complex<me, find(complex_product_orders, me, wide_index)>(int64_t(first) - 1, last, a, by, x, y);
   } else {
     if constexpr (picks<me>) {
       if (*m > 10 && a.ends[*m - 1] / *m > 10) return multiply_rows<me, long_row_order(me)>(first, last, a, by, x, y);

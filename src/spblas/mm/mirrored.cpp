@@ -1,7 +1,7 @@
 // Symmetric and Hermitian matrices, of which one triangle is used: every entry adds to its own row's sum, and as its
 // mirror image to C at once.
 #include "rounding/orders.h"
-#include "spblas/mm/product.h"
+#include "spblas/mm/turned.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -28,10 +28,10 @@ template <class T, class V> ZELK_INLINE V add_scaled_sum(V c, T alpha, V sum, bo
   }
 }
 
-template <bool is_unit, class T, layout order>
-static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_side left_out, mirror how) {
+template <bool is_unit, layout order, class T>
+static void multiply_mirrored(int64_t m, const mm_product<T> p, diagonal_side left_out, mirror how) {
   constexpr bool by_rows = order == layout::row_major;
-  constexpr int tile = !by_rows || (is_unit && std::is_same_v<T, zelk_complex_float>) ? 1
+  constexpr int tile = (is_unit && std::is_same_v<T, zelk_complex_float>) ? 1
                        : std::is_same_v<T, double>                                    ? 4
                                                                                       : 2;
   p.scale_c(m);
@@ -44,10 +44,15 @@ static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_
       const V alpha = broadcast_element<V>(p.alpha);
       const S own_b =
           each_abreast<V, n>([&](int r) __attribute__((always_inline)) { return p.template load_b<V>(own, j, r); });
-      V scaled_b{}; // for column-major matrices, which come one by one
+      S scaled_b{};
       if constexpr (!by_rows) {
-        scaled_b = rounded_product<T>(own_b.of[0], p.alpha);
-        if constexpr (is_unit && is_complex<T>) scaled_b = combine_parts(scaled_b, times<T>(own_b.of[0], alpha));
+        scaled_b = each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
+          const V x = own_b.of[r], rounded = rounded_product<T>(x, p.alpha);
+          if constexpr (is_unit && is_complex<T>)
+            return combine_parts(rounded, times<T>(x, alpha));
+          else
+            return rounded;
+        });
       }
       const auto add = [&](S & sum, int64_t k, bool) __attribute__((always_inline)) {
         const index_t column = row.columns[k];
@@ -65,7 +70,8 @@ static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_
                       if constexpr (by_rows)
                         return plain_step::add<T, false>(c, a, own_b.of[r]);
                       else
-                        return is_unit ? plain_step::add<T, false>(c, scaled_b, a) : add_half_fused<T>(c, a, scaled_b);
+                        return is_unit ? plain_step::add<T, false>(c, scaled_b.of[r], a)
+                                       : add_half_fused<T>(c, a, scaled_b.of[r]);
                     }));
         }
         const V a = broadcast_element<V>(how.conjugates_own ? conjugate(value) : value);
@@ -104,9 +110,9 @@ template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &i
   if (last <= first || m < 1) return;
   constexpr bool is_hermitian = me.kind == matrix_kind::hermitian;
   constexpr bool conjugates_own = me.operation != operation::plain;
-  mm_product<T, me.layout> p(in, me, first, last, true);
+  mm_product<T> p(in, me, first, last, true);
   p.conjugates = conjugates_own != is_hermitian;
-  multiply_mirrored<me.is_unit()>(m, p, outside(me.is_lower(), true), {conjugates_own, is_hermitian});
+  multiply_mirrored<me.is_unit(), me.layout>(m, p, outside(me.is_lower(), true), {conjugates_own, is_hermitian});
 }
 
 } // namespace zelk::ZELK_WIDTH

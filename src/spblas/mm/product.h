@@ -23,7 +23,7 @@ template <class T> struct mm_arguments {
 };
 
 // A product over the columns from `first` to `last` - 1.
-template <class T, layout order> struct mm_product : dense_sides<T, order> {
+template <class T, layout order = layout::row_major> struct mm_product : dense_sides<T, order> {
   csr_matrix<T> a;
   bool conjugates;
 
@@ -34,9 +34,21 @@ template <class T, layout order> struct mm_product : dense_sides<T, order> {
 
   ZELK_INLINE index_t own_column(int64_t i) const { return i + a.first_column; }
 
+  // Asks for what comes next: entries of A, and the rows that belong to the diagonal some rows further on, since most
+  // matrices have their entries near it.
+  template <bool updates_c = false> ZELK_INLINE void prefetch_behind(const csr_row<T> &row, index_t own) const {
+    a.prefetch_behind(row);
+    constexpr int64_t line = 64 / sizeof(T); // shorter rows come by themselves
+    for (int64_t j = this->c.first; j + line <= this->c.last; j += line) {
+      __builtin_prefetch(this->b.element(own + 16, j));
+      if (updates_c) __builtin_prefetch(this->c.element(own + 16, j));
+    }
+  }
+
   // An entry of A times alpha: an element, or throughout a register.
-  template <class V = T> ZELK_INLINE V scaled(T value) const {
-    const V a = throughout<V>(value);
+  template <class V = T> ZELK_INLINE V scaled(T value) const { return scaled_all(throughout<V>(value)); }
+  // Several entries, or their parts apart.
+  template <class V> ZELK_INLINE V scaled_all(V a) const {
     return is_complex<T> && conjugates ? scaled_entry<true>(this->alpha, a) : scaled_entry(this->alpha, a);
   }
   // The same with the roundings of what is taken away again.
@@ -57,11 +69,6 @@ private:
 } // namespace zelk::ZELK_WIDTH
 
 // Defines the members of a list: multiply<member>(arguments) does the work.
-#define ZELK_DEFINE_MMOUT_PAR(T, name)                                                                                 \
-  void ZELK_SPBLAS(name##__mmout_par) ZELK_MMOUT_PAR_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
-    zelk::ZELK_WIDTH::multiply<zelk::member_named(#name), T>(                                                          \
-        {first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta});                                 \
-  }
 #define ZELK_DEFINE_MMOUT_SEQ(T, name)                                                                                 \
   void ZELK_SPBLAS(name##__mmout_seq) ZELK_MMOUT_SEQ_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
     zelk::ZELK_WIDTH::multiply<zelk::member_named(#name), T>(                                                          \

@@ -231,7 +231,7 @@ TYPED_TEST(small_level3, symmetric_matrices) {
     EXPECT_TRUE(same_bits(got.at.values(), want.at.values()))
         << (left ? 'L' : 'R') << (upper ? 'U' : 'L') << hermitian << ' ' << m << ' ' << n;
   };
-  for (const auto &[m, n] : {std::pair<int64_t, int64_t>{1, 1}, {3, 10}, {13, 7}, {21, 19}, {38, 3}})
+  for (const auto &[m, n] : {std::pair<int64_t, int64_t>{1, 1}, {3, 10}, {8, 5}, {9, 11}, {13, 7}, {21, 19}, {38, 3}})
     for (const T &beta : betas<T>())
       for (int form = 0; form < (is_complex<T> ? 8 : 4); ++form) check(form & 1, form & 2, form & 4, m, n, beta);
 }

@@ -4,16 +4,15 @@
 #include <cmath>
 
 #include "core/zelk_core_settings.h"
-#include "dft/backends.h"
+#include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
-#include "tests/support/transforms.h"
 
 namespace zelk::test {
 
 using namespace zelk::dft;
 
-struct layout {
+struct line_layout {
   int64_t length;
   int64_t transforms = 1, in_stride = 1, in_distance = 0, out_stride = 1, out_distance = 0;
   int32_t placement = DFT_OUT_OF_PLACE;
@@ -22,25 +21,20 @@ struct layout {
   int64_t in_offset = 0, out_offset = 0;
 };
 
-template <class T> static dfti_node *describe(const layout &l, int32_t domain, const dfti_bkd *const *list) {
-  dfti_node *node = nullptr;
-  if (zelk_dft_avx2_dfti_create_node(&node, sizeof(T) == 4 ? DFT_SINGLE : DFT_DOUBLE, domain, 1, &l.length, nullptr))
-    return nullptr;
-  node->bkdlist = list;
-  node->placement = l.placement;
-  node->thread_limit = l.threads;
-  node->forward_scale = l.forward_scale;
-  node->backward_scale = l.backward_scale;
-  node->input_offset = l.in_offset;
-  node->output_offset = l.out_offset;
-  node->dims.entries[0].input_stride = l.in_stride;
-  node->dims.entries[0].output_stride = l.out_stride;
-  node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
-  static dfti_services services; // with a cache so small that several threads always pay
-  services = *node->services;
-  services.cache_size = [](int) { return int64_t(1); };
-  if (l.threads > 1) node->services = &services;
-  return node;
+template <class T> static dfti_node *describe(const line_layout &l, int32_t domain, const dfti_bkd *const *list) {
+  return describe<T>(layout{{l.length},
+                            {l.in_stride},
+                            {l.out_stride},
+                            l.transforms,
+                            l.in_distance,
+                            l.out_distance,
+                            l.placement,
+                            l.threads,
+                            l.forward_scale,
+                            l.backward_scale,
+                            l.in_offset,
+                            l.out_offset},
+                     domain, list);
 }
 
 template <class T> static double bound(int64_t n, double scale) {
@@ -48,7 +42,7 @@ template <class T> static double bound(int64_t n, double scale) {
 }
 
 // Complex data as pairs or split, in both directions. What lies between the transforms stays as it is.
-template <class T> static void check(const layout &l, const dfti_bkd *const *list, bool split) {
+template <class T> static void check(const line_layout &l, const dfti_bkd *const *list, bool split) {
   SCOPED_TRACE(testing::Message() << l.length << " points, " << l.transforms << " transforms, strides " << l.in_stride
                                   << ", " << l.out_stride << ", placement " << l.placement << ", " << l.threads
                                   << " threads");
@@ -157,7 +151,7 @@ TYPED_TEST(c1d, bluestein_serves_real_data) {
       std::vector<number> signal(n);
       for (int64_t j = 0; j < n; ++j) signal[j] = x[j * stride];
       const auto expected = transformed(signal, -1, 1);
-      layout l = {n, 1, stride, 0, stride};
+      line_layout l = {n, 1, stride, 0, stride};
       const guarded<T> input(x, 1);
       guarded<T> spectrum(2 * ((half - 1) * stride + 1), 1), back((n - 1) * stride + 1, 1);
       dfti_node *node = describe<T>(l, DFT_REAL, stride == 1 ? dense : strided);
@@ -343,7 +337,7 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
   const int64_t live = zelk_core_live_blocks();
   const struct {
     const dfti_bkd *const *list;
-    layout l;
+    line_layout l;
     bool split;
   } cases[] = {{this->bluestein, {1000, 2, 1, 1000, 1, 1000}, false},
                {this->bluestein_one, {1000, 2, 2, 2000, 1, 1000}, false},
@@ -392,7 +386,7 @@ TYPED_TEST(c1d, others_are_declined) {
   using T = TypeParam;
   const struct {
     const dfti_bkd *const *list;
-    layout l;
+    line_layout l;
     uint8_t flags;
   } cases[] = {{this->bluestein, {64}, 0},
                {this->bluestein, {1}, 0},

@@ -6,22 +6,13 @@
 #include <thread>
 
 #include "core/zelk_core_settings.h"
-#include "dft/backends.h"
+#include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
-#include "tests/support/transforms.h"
 
 namespace zelk::test {
 
 using namespace zelk::dft;
-
-struct layout {
-  indices lengths, in, out; // strides
-  int64_t transforms = 1, in_distance = 0, out_distance = 0;
-  int32_t placement = DFT_OUT_OF_PLACE, threads = 1;
-  double forward_scale = 1, backward_scale = 1;
-  int64_t in_offset = 0, out_offset = 0;
-};
 
 // Without gaps.
 static layout dense(const indices &lengths, int32_t placement = DFT_IN_PLACE, int32_t threads = 1,
@@ -39,31 +30,6 @@ static layout dense(const indices &lengths, int32_t placement = DFT_IN_PLACE, in
   return l;
 }
 
-template <class T>
-static dfti_node *describe(const layout &l, const dfti_bkd *const *list, int32_t storage = DFT_PAIRS) {
-  dfti_node *node = nullptr;
-  const int32_t rank = l.lengths.size(), precision = sizeof(T) == 4 ? DFT_SINGLE : DFT_DOUBLE;
-  if (zelk_dft_avx2_dfti_create_node(&node, precision, DFT_COMPLEX, rank, l.lengths.data(), nullptr)) return nullptr;
-  node->bkdlist = list;
-  node->complex_storage = storage;
-  node->placement = l.placement;
-  node->thread_limit = l.threads;
-  node->forward_scale = l.forward_scale;
-  node->backward_scale = l.backward_scale;
-  node->input_offset = l.in_offset;
-  node->output_offset = l.out_offset;
-  for (int32_t i = 0; i < rank; ++i) {
-    node->dims.entries[i].input_stride = l.in[i];
-    node->dims.entries[i].output_stride = l.out[i];
-  }
-  node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
-  static dfti_services services; // with a cache so small that several threads always pay
-  services = *node->services;
-  services.cache_size = [](int) { return int64_t(1); };
-  if (l.threads > 1) node->services = &services;
-  return node;
-}
-
 template <class T> static double bound(int64_t total, double scale) {
   return 64 * std::numeric_limits<T>::epsilon() * std::sqrt(double(total)) * std::log2(double(total) + 2) * scale;
 }
@@ -75,7 +41,7 @@ template <class T> static void check(const layout &l, const dfti_bkd *const *lis
                                   << testing::PrintToString(l.out) << ", placement " << l.placement << ", " << l.threads
                                   << " threads");
   const bool split = storage == DFT_SPLIT, in_place = l.placement == DFT_IN_PLACE;
-  dfti_node *const node = describe<T>(l, list, storage);
+  dfti_node *const node = describe<T>(l, DFT_COMPLEX, list, storage);
   ASSERT_EQ(node->methods->prepare_commit(node), 0);
   EXPECT_EQ(node->bkd, list[0]);
   const indices &to = in_place ? l.in : l.out;
@@ -266,7 +232,7 @@ TYPED_TEST(planes, of_other_layouts_are_declined) {
                {this->four, dense({20, 9, 10})},
                {this->split, dense({20, 20})}};
   for (const auto &c : cases) {
-    dfti_node *const node = describe<T>(c.l, c.list);
+    dfti_node *const node = describe<T>(c.l, DFT_COMPLEX, c.list);
     EXPECT_EQ(node->methods->prepare_commit(node), DFT_INVALID) << &c - cases;
     EXPECT_EQ((*c.list)->uncommit(*c.list, node), DFT_FAILED);
     node->destroy(node);
@@ -323,7 +289,7 @@ TYPED_TEST(planes, leave_nothing_behind_when_memory_is_short) {
     for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
       ASSERT_LT(failures, 400);
       zelk_core_fail_allocation(failures);
-      if (dfti_node *const node = describe<T>(c.l, c.list, c.storage)) {
+      if (dfti_node *const node = describe<T>(c.l, DFT_COMPLEX, c.list, c.storage)) {
         status = node->methods->prepare_commit(node);
         if (!status) status = node->compute_forward(node, x.data(), y.data(), z.data(), w.data(), nullptr);
         node->destroy(node);
@@ -341,7 +307,7 @@ TYPED_TEST(planes, hand_on_what_went_wrong) {
   using T = TypeParam;
   for (const indices &lengths : {indices{4096, 9, 10}, {9, 4096, 10}, {9, 10, 4096}}) {
     for (int32_t threads : {1, 4}) {
-      dfti_node *const node = describe<T>(dense(lengths, DFT_IN_PLACE, threads), this->three);
+      dfti_node *const node = describe<T>(dense(lengths, DFT_IN_PLACE, threads), DFT_COMPLEX, this->three);
       ASSERT_EQ(node->methods->prepare_commit(node), 0);
       std::vector<T> x(2 * 4096 * 90);
       for (int fails : {0, 3}) {
@@ -357,7 +323,7 @@ TYPED_TEST(planes, hand_on_what_went_wrong) {
 
 TYPED_TEST(planes, serve_several_callers_at_once) {
   using T = TypeParam;
-  dfti_node *const node = describe<T>(dense({64, 64}, DFT_IN_PLACE, 2), this->two);
+  dfti_node *const node = describe<T>(dense({64, 64}, DFT_IN_PLACE, 2), DFT_COMPLEX, this->two);
   ASSERT_EQ(node->methods->prepare_commit(node), 0);
   const auto x = whole_numbers<T>(2 * 64 * 64);
   std::vector<T> once = x;

@@ -2,26 +2,15 @@
 #include <gtest/gtest.h>
 
 #include "core/zelk_core_settings.h"
-#include "dft/backends.h"
+#include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
-#include "tests/support/transforms.h"
 
 namespace zelk::test {
 
 using namespace zelk::dft;
 
-// The strides of an input and an output. Forward the input is real, backward the output; then they count real numbers,
-// else complex ones.
-struct layout {
-  indices lengths, in, out;
-  int64_t transforms = 1, in_distance = 0, out_distance = 0;
-  int32_t placement = DFT_OUT_OF_PLACE, threads = 1;
-  double forward_scale = 1, backward_scale = 1;
-  int64_t in_offset = 0, out_offset = 0;
-};
-
-// Rows with room for either side; in place, one lies over the other.
+// Rows with room for either side; in place, one lies over the other. Forward the input is real, backward the output.
 static layout dense(const indices &lengths, int32_t placement = DFT_OUT_OF_PLACE, bool forward = true,
                     int32_t threads = 1, int64_t transforms = 1) {
   layout l = {lengths, {1}, {1}, transforms};
@@ -38,29 +27,6 @@ static layout dense(const indices &lengths, int32_t placement = DFT_OUT_OF_PLACE
   l.placement = placement;
   l.threads = threads;
   return l;
-}
-
-template <class R> static dfti_node *describe(const layout &l, const dfti_bkd *const *list) {
-  dfti_node *node = nullptr;
-  const int32_t rank = l.lengths.size(), precision = sizeof(R) == 4 ? DFT_SINGLE : DFT_DOUBLE;
-  if (zelk_dft_avx2_dfti_create_node(&node, precision, DFT_REAL, rank, l.lengths.data(), nullptr)) return nullptr;
-  node->bkdlist = list;
-  node->placement = l.placement;
-  node->thread_limit = l.threads;
-  node->forward_scale = l.forward_scale;
-  node->backward_scale = l.backward_scale;
-  node->input_offset = l.in_offset;
-  node->output_offset = l.out_offset;
-  for (int32_t i = 0; i < rank; ++i) {
-    node->dims.entries[i].input_stride = l.in[i];
-    node->dims.entries[i].output_stride = l.out[i];
-  }
-  node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
-  static dfti_services services; // with a cache so small that several threads always pay
-  services = *node->services;
-  services.cache_size = [](int) { return int64_t(1); };
-  if (l.threads > 1) node->services = &services;
-  return node;
 }
 
 // Whether a transform back must not read this part of the spectrum: it follows from others, or is 0. In three
@@ -150,7 +116,7 @@ template <class R> static void check(const layout &l, const dfti_bkd *const *lis
                                   << " transforms, strides " << testing::PrintToString(l.in)
                                   << testing::PrintToString(l.out) << ", placement " << l.placement << ", " << l.threads
                                   << " threads");
-  dfti_node *const node = describe<R>(l, list);
+  dfti_node *const node = describe<R>(l, DFT_REAL, list);
   ASSERT_EQ(node->methods->prepare_commit(node), 0);
   if (!list[1]) {
     EXPECT_EQ(node->bkd, list[0]);
@@ -260,7 +226,7 @@ TYPED_TEST(real_planes, of_other_layouts_are_declined) {
                {this->square, dense({8, 9})},
                {this->cube, dense({16, 16, 16}, DFT_OUT_OF_PLACE, true, 2)}};
   for (const auto &c : cases) {
-    dfti_node *const node = describe<R>(c.l, c.list);
+    dfti_node *const node = describe<R>(c.l, DFT_REAL, c.list);
     EXPECT_EQ(node->methods->prepare_commit(node), DFT_INVALID) << &c - cases;
     EXPECT_EQ((*c.list)->uncommit(*c.list, node), DFT_FAILED);
     node->destroy(node);
@@ -283,7 +249,7 @@ TYPED_TEST(real_planes, leave_nothing_behind_when_memory_is_short) {
     for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
       ASSERT_LT(failures, 400);
       zelk_core_fail_allocation(failures);
-      if (dfti_node *const node = describe<R>(c.l, c.list)) {
+      if (dfti_node *const node = describe<R>(c.l, DFT_REAL, c.list)) {
         status = node->methods->prepare_commit(node);
         if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
         if (!status) status = node->compute_backward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
@@ -302,7 +268,7 @@ TYPED_TEST(real_planes, hand_on_what_went_wrong) {
   using R = TypeParam;
   for (const indices &lengths : {indices{10, 4096, 9}, {10, 9, 4096}}) {
     for (int32_t threads : {1, 4}) {
-      dfti_node *const node = describe<R>(dense(lengths, DFT_OUT_OF_PLACE, true, threads), this->three);
+      dfti_node *const node = describe<R>(dense(lengths, DFT_OUT_OF_PLACE, true, threads), DFT_REAL, this->three);
       ASSERT_EQ(node->methods->prepare_commit(node), 0);
       std::vector<R> x(2 * 4096 * 90), y(2 * 4096 * 90);
       for (dfti_compute *compute : {node->compute_forward, node->compute_backward}) {

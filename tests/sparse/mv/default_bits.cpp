@@ -163,8 +163,9 @@ template <class T> static std::vector<T> expected(const stored_matrix<T> &stored
   return y;
 }
 
-TEST(sparse_mv, adds_up_in_its_order) {
-  const auto test = [&]<class T>(T) {
+// With many lines, short ones are added up side by side: empty ones behind the others make them many.
+static void check_order(index_t lines) {
+  const auto test = [=]<class T>(T) {
     auto a = sparse_numbers<T>(45, 45, 7, 2);
     const auto rough = rough_numbers<T>(a.elements.size(), 8);
     for (size_t i = 0; i < rough.size(); ++i) {
@@ -173,9 +174,12 @@ TEST(sparse_mv, adds_up_in_its_order) {
     for (index_t i = 0; i < 20; ++i) { // lines of every length
       for (index_t j = i; j < 45; ++j) a(i, j) = a(j, i) = T{};
     }
-    const auto x = rough_numbers<T>(45, 9), y = rough_numbers<T>(45, 10), scalars = rough_numbers<T>(2, 11);
+    const auto x = rough_numbers<T>(lines, 9), y = rough_numbers<T>(lines, 10), scalars = rough_numbers<T>(2, 11);
     for (int32_t format : {sparse_csr, sparse_csc}) {
-      const stored_matrix<T> stored(a, {.format = format, .base = format == sparse_csc});
+      stored_matrix<T> stored(a, {.format = format, .base = format == sparse_csc});
+      stored.lines = lines;
+      stored.starts.resize(lines + 1, index_t(stored.ends.back()));
+      stored.ends.resize(lines, index_t(stored.ends.back()));
       const guarded<T> values(stored.values), vector(x);
       const guarded<index_t> indices(stored.indices);
       for (int32_t operation = sparse_as_is; operation <= sparse_conjugate_transposed; ++operation) {
@@ -185,7 +189,7 @@ TEST(sparse_mv, adds_up_in_its_order) {
           const T beta = code % 2 ? scalars[1] : T{};
           guarded<T> result(y);
           const auto kernel = format == sparse_csc ? mv_kernels<T>::by_columns : mv_kernels<T>::by_rows;
-          kernel(0, 45, stored.how.base, stored.starts.data(), stored.ends.data(), indices, values, scalars[0], beta,
+          kernel(0, lines, stored.how.base, stored.starts.data(), stored.ends.data(), indices, values, scalars[0], beta,
                  vector, result, operation, descr);
           const mv_case me = find_mv_case(format == sparse_csc, operation, descr);
           EXPECT_TRUE(same_bits(result.values(), expected(stored, me, scalars[0], x, beta, y)))
@@ -196,6 +200,9 @@ TEST(sparse_mv, adds_up_in_its_order) {
     }
   };
   for_each_type(test);
+}
+TEST(sparse_mv, adds_up_in_its_order) {
+  for (index_t lines : {45, 5000}) check_order(lines);
 }
 
 } // namespace zelk::test::ZELK_WIDTH

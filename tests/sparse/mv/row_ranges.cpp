@@ -94,7 +94,7 @@ template <class T> static void check(const std::vector<index_t> &lengths, index_
                                   << (is_complex<T> ? " complex" : ""));
   const rows<T> a(lengths, base);
   const auto n = a.count();
-  const auto scalars = rough_numbers<T>(2, 22), x = rough_numbers<T>(60, 23), old = rough_numbers<T>(n, 24);
+  const auto scalars = rough_numbers<T>(2, 22), x = rough_numbers<T>(n + 60, 23), old = rough_numbers<T>(n, 24);
   const T alpha = scalars[0], beta = scalars[1];
   const guarded<T> xs(x, 1), values(a.values, 2);
   const guarded<index_t> columns(a.columns, 1), pointers(a.pointers, 3);
@@ -129,7 +129,7 @@ template <class T> static void check(const std::vector<index_t> &lengths, index_
   }
 
   for (T scale : {beta, T{}}) {
-    std::vector<T> expected = is_zero(scale) ? nans<T>(60) : x;
+    std::vector<T> expected = is_zero(scale) ? nans<T>(60) : std::vector<T>(x.begin(), x.begin() + 60);
     guarded<T> y(expected, 1);
     EXPECT_EQ(kernels::transposed(n, 60, base, scale, alpha, y, xs.data() + start, values, pointers, columns),
               y.data());
@@ -166,7 +166,9 @@ TEST(sparse_mv, works_ranges_of_rows) {
                                          {7},
                                          {0},
                                          short_lengths(49, 7),
-                                         short_lengths(49, 20)};
+                                         short_lengths(49, 20),
+                                         short_lengths(4129, 7),
+                                         short_lengths(4129, 20)};
   for (const auto &lengths : shapes) {
     for (index_t base : {0, 1}) {
       check<float>(lengths, base);

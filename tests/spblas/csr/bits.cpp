@@ -94,25 +94,31 @@ template <class T> static const T beta = T(-0.3);
 static const index_t first = 1, n = order;
 
 template <class T> void check_rows(member me, void(*kernel) ZELK_MVOUT_PAR_ARGS(index_t, T)) {
-  for_lengths<T>(me.base, false, [&](const rough_matrix<T> &m) {
-    const std::vector<T> x = rough_numbers<T>(n, 2);
-    std::vector<T> y = rough_numbers<T>(n, 3), want = y;
-    for (int64_t i = 0; i < n; ++i) want[i] = row_product(me, m, i, alpha<T>, x, beta<T>, want[i]);
-    kernel(&first, &n, &n, &n, &alpha<T>, m.a.values.data(), m.a.indices.data(), m.a.begins(), m.a.ends(), x.data(),
-           y.data(), &beta<T>);
-    EXPECT_TRUE(same_bits(y, want));
+  for_lengths<T>(me.base, false, [&](rough_matrix<T> m) {
+    for (const index_t last : row_counts) {
+      const std::vector<T> x = rough_numbers<T>(last, 2);
+      std::vector<T> y = rough_numbers<T>(last, 3), want = y;
+      for (int64_t i = 0; i < n; ++i) want[i] = row_product(me, m, i, alpha<T>, x, beta<T>, want[i]);
+      lengthen(m.a, last);
+      kernel(&first, &last, &n, &n, &alpha<T>, m.a.values.data(), m.a.indices.data(), m.a.begins(), m.a.ends(),
+             x.data(), y.data(), &beta<T>);
+      for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(same_bits(y[i], want[i])) << "row " << i << " of " << last;
+    }
   });
 }
 
 template <class T> void check_spread(member me, void(*kernel) ZELK_MVOUT_PAR_ARGS(index_t, T)) {
-  for_lengths<T>(me.base, false, [&](const rough_matrix<T> &m) {
-    const std::vector<T> x = rough_numbers<T>(n, 2);
-    std::vector<T> y = rough_numbers<T>(n, 3), want = y;
-    for (T &v : want) v *= beta<T>;
-    for (int64_t i = 0; i < n; ++i) spread_row(me, m.rows[i], i, alpha<T>, x, want);
-    kernel(&first, &n, &n, &n, &alpha<T>, m.a.values.data(), m.a.indices.data(), m.a.begins(), m.a.ends(), x.data(),
-           y.data(), &beta<T>);
-    EXPECT_TRUE(same_bits(y, want));
+  for_lengths<T>(me.base, false, [&](rough_matrix<T> m) {
+    for (const index_t last : row_counts) {
+      const std::vector<T> x = rough_numbers<T>(last, 2);
+      std::vector<T> y = rough_numbers<T>(last, 3), want = y;
+      for (T &v : want) v *= beta<T>;
+      for (int64_t i = 0; i < n; ++i) spread_row(me, m.rows[i], i, alpha<T>, x, want);
+      lengthen(m.a, last);
+      kernel(&first, &last, &n, &n, &alpha<T>, m.a.values.data(), m.a.indices.data(), m.a.begins(), m.a.ends(),
+             x.data(), y.data(), &beta<T>);
+      for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(same_bits(y[i], want[i])) << "row " << i << " of " << last;
+    }
   });
 }
 

@@ -195,11 +195,12 @@ void whole_row(member me, const row_of<T> &row, int64_t i, const std::vector<T> 
 }
 
 template <class T> void check_product(member me, const auto &run) {
-  const auto check = [&](const rough_matrix<T> &m) {
-    const std::vector<T> x = rough_numbers<T>(n, 2);
-    std::vector<T> y = rough_numbers<T>(n, 3), want = y;
+  const auto check_rows = [&](rough_matrix<T> m, index_t rows) {
+    const std::vector<T> x = rough_numbers<T>(rows, 2);
+    std::vector<T> y = rough_numbers<T>(rows, 3), want = y;
     const bool is_whole = me.kind == matrix_kind::diagonal || (me.kind == matrix_kind::triangular && me.transposes());
     const bool spreads = is_whole || me.transposes() || me.is_mirrored();
+    if (spreads && rows > n) return;
     const double mean = double(m.a.values.size()) / n;
     if (spreads) scale(want);
     for (int64_t i = 0; i < n; ++i) {
@@ -212,8 +213,12 @@ template <class T> void check_product(member me, const auto &run) {
       else
         mirrored_row(me, m.rows[i], i, x, want);
     }
-    run(csr_arrays<T>(m.a), guarded<T>(x), y.data());
-    for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(same_bits(y[i], want[i])) << "row " << i;
+    lengthen(m.a, rows);
+    run(csr_arrays<T>(m.a), rows, guarded<T>(x), y.data());
+    for (int64_t i = 0; i < n; ++i) ASSERT_TRUE(same_bits(y[i], want[i])) << "row " << i << " of " << rows;
+  };
+  const auto check = [&](const rough_matrix<T> &m) {
+    for (const index_t rows : row_counts) check_rows(m, rows);
   };
   for_matrices<T>(me.base, false, check);
   for (const int64_t length : {5, 13, 31}) {
@@ -227,15 +232,15 @@ template <class T> void check_product(member me, const auto &run) {
 #define CHECK_PAR(T, name)                                                                                             \
   {                                                                                                                    \
     SCOPED_TRACE(#name);                                                                                               \
-    check_product<T>(member_named(#name), [](const csr_arrays<T> &a, const T *x, T *y) {                               \
+    check_product<T>(member_named(#name), [](const csr_arrays<T> &a, index_t last, const T *x, T *y) {                 \
       ZELK_SPBLAS(name##__mvout_par)                                                                                   \
-      (&first, &n, &n, &n, &alpha<T>, a.values, a.columns, a.begins, a.ends, x, y, &beta<T>);                          \
+      (&first, &last, &n, &n, &alpha<T>, a.values, a.columns, a.begins, a.ends, x, y, &beta<T>);                       \
     });                                                                                                                \
   }
 #define CHECK_SEQ(T, name)                                                                                             \
   if (constexpr member me = member_named(#name); me.kind != matrix_kind::diagonal || !me.is_unit()) {                  \
     SCOPED_TRACE(#name);                                                                                               \
-    check_product<T>(me, [](const csr_arrays<T> &a, const T *x, T *y) {                                                \
+    check_product<T>(me, [](const csr_arrays<T> &a, index_t, const T *x, T *y) {                                       \
       ZELK_SPBLAS(name##__mvout_seq)                                                                                   \
       (&n, &n, &alpha<T>, a.values, a.columns, a.begins, a.ends, x, y, &beta<T>);                                      \
     });                                                                                                                \

@@ -15,6 +15,13 @@ template <class T> using row_of = std::vector<entry<T>>;
 
 static constexpr int64_t order = 131;
 
+// Long products take rows side by side, short ones don't. Both are tried: empty rows make a matrix long.
+static const int64_t row_counts[] = {order, 5000};
+template <class T> void lengthen(sparse_matrix<T> &a, int64_t rows) {
+  a.rows = rows;
+  a.pointers.resize(rows + 1, index_t(a.pointers.back()));
+}
+
 // One triangle alone, every second diagonal of it, with or without the main one: most rows are equally long.
 template <class T> sparse_matrix<T> draw_triangle(int64_t length, int base, bool lower, bool has_diagonal) {
   sparse_matrix<T> a{order, order, base, {}, {}, {index_t(base)}};

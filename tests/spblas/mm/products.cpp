@@ -3,6 +3,7 @@
 
 #include <sys/mman.h>
 
+#include "core/zelk_core_settings.h"
 #include "tests/spblas/mm/model.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
@@ -91,7 +92,9 @@ template <class T, class Call> void check(member me, int64_t n, size_t odd, cons
     }
     guarded<T> values(a.values, odd), in(b.all, odd), out(c.all, odd);
     guarded<index_t> columns(a.columns, odd), begins(a.begins, odd), ends(a.ends, odd);
+    zelk_core_refuse_allocations(n % 8 == 7); // then column-major matrices go without buffers
     call(order, beta, values, columns, begins, ends, in, b.ld, out, c.ld);
+    zelk_core_refuse_allocations(false);
     dense<T> got = c;
     got.all = out.values();
     for (int64_t i = 0; i < order; ++i) {
@@ -106,7 +109,7 @@ template <class T, class Call> void check(member me, int64_t n, size_t odd, cons
 
 template <class T> void check_par(member me, par_kernel<T> kernel) {
   const bool by_rows = takes_rows(me);
-  std::vector<index_t> counts = {11};
+  std::vector<index_t> counts = {1, 2, 7, 11, 35};
   if (by_rows) counts = {1, 2, 3, 4, 5, 7, 8, 9, 12, 16, 17, 20, 24, 28, 32, 33, 55};
   for (const index_t n : counts) {
     check<T>(me, n, n % 2,

@@ -1,11 +1,10 @@
 // Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
+#include "blas/gemm/small/side_by_side.h"
 #include "blas/gemm/solve/solve.h"
 #include "dense/runs.h"
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
-#include "simd/lanes.h"
-#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -73,58 +72,20 @@ template <class T> static void divide_run(int64_t count, T d, T *x) {
 
 // ---- from the left ----
 
-// Columns up to this length are solved side by side, in the lanes of registers: short loops cost more than their work.
-constexpr int64_t short_column = 16;
-// Double complex ones spend their time in divisions, which have no registers.
+// Short columns are solved side by side. Double complex ones spend their time in divisions, which have no registers.
 template <class T> constexpr bool goes_side_by_side = sizeof(T) < 16;
-
-// Moves some columns of B to rows side by side, or back: square tiles turn in registers. They overlap where rows are
-// left over, and the last column fills the lanes behind it.
-template <bool back, class T, int w>
-static void turn_columns(const triangular_call<T> &x, int64_t from, int64_t count, T (&rows)[short_column][w]) {
-  using V = reg<real_of<T>>;
-  constexpr int side = 32 / sizeof(T);
-  const int64_t height = std::min<int64_t>(x.m, side) * parts<T>;
-  for (int64_t i = 0; i < x.m; i += side) {
-    const int64_t row = std::max<int64_t>(std::min(i, x.m - side), 0);
-    for (int q = 0; q < (back ? count : w); q += side) {
-      V tile[side];
-      const auto column = [&](int p) { return x.b + row + (from + std::min<int64_t>(q + p, count - 1)) * x.ldb; };
-#pragma GCC unroll 8
-      for (int p = 0; p < side; ++p) {
-        if constexpr (back)
-          tile[p] = load<V>(&rows[row + p][q]);
-        else
-          tile[p] = height == lanes<V> ? load<V>(column(p)) : load_part<V>(column(p), height);
-      }
-      transpose<parts<T>>(tile);
-#pragma GCC unroll 8
-      for (int p = 0; p < side; ++p) {
-        if constexpr (!back)
-          store(&rows[row + p][q], tile[p]);
-        else if (height == lanes<V>)
-          store(column(p), tile[p]);
-        else
-          store_part(column(p), tile[p], height);
-      }
-    }
-  }
-}
 
 // Calls solve(t), with a register for each row, for columns [from, to).
 template <class T, class Solve>
 static void solve_side_by_side(const triangular_call<T> &x, int64_t from, int64_t to, const Solve &solve) {
-  using N = reg<lane_number<T>, full_lanes<real_of<T>>>;
-  constexpr int w = lanes<N>;
-  T rows[short_column][w];
+  using N = row_of_columns<T>;
   N t[short_column];
-  for (; from < to; from += w) {
-    const int64_t count = std::min<int64_t>(w, to - from);
-    turn_columns<false>(x, from, count, rows);
-    for (int64_t i = 0; i < x.m; ++i) t[i] = load_lanes<N>(rows[i]);
+  for (; from < to; from += lanes<N>) {
+    const int64_t count = std::min<int64_t>(lanes<N>, to - from);
+    T *const b = x.b + from * x.ldb;
+    load_columns(x.m, count, b, x.ldb, t);
     solve(t);
-    for (int64_t i = 0; i < x.m; ++i) store_lanes(rows[i], t[i]);
-    turn_columns<true>(x, from, count, rows);
+    store_columns(x.m, count, b, x.ldb, t);
   }
 }
 
@@ -136,6 +97,7 @@ template <class T, int cols> static void solve_abreast(const triangular_call<T> 
   for_strips<4>(x.m, [&](int64_t done, auto strip) {
     constexpr int width = strip;
     const auto row = [&](int l) { return forward ? done + l : x.m - 1 - done - l; };
+    const auto element = [&](int64_t i, int l) { return x.a + i + row(l) * x.lda; };
     E solved[width][cols];
 #pragma GCC unroll 4
     for (int l = 0; l < width; ++l) {
@@ -144,8 +106,8 @@ template <class T, int cols> static void solve_abreast(const triangular_call<T> 
         T *const to = b + row(l) + q * x.ldb;
         E t = load_lanes<E>(to);
 #pragma GCC unroll 4
-        for (int k = 0; k < l; ++k) t = subtract(t, solved[k][q], load_lanes<E>(x.element(row(l), row(k))));
-        if (!x.unit) t = divided(t, x.value(row(l), row(l)));
+        for (int k = 0; k < l; ++k) t = subtract(t, solved[k][q], load_lanes<E>(element(row(l), k)));
+        if (!x.unit) t = divided(t, load<T>(element(row(l), l)));
         solved[l][q] = t;
         store_lanes(to, t);
       }
@@ -153,7 +115,7 @@ template <class T, int cols> static void solve_abreast(const triangular_call<T> 
     const auto take_out = [&]<class N>(N, int64_t i) __attribute__((always_inline)) {
       N a[width];
 #pragma GCC unroll 4
-      for (int l = 0; l < width; ++l) a[l] = load_lanes<N>(x.element(i, row(l)));
+      for (int l = 0; l < width; ++l) a[l] = load_lanes<N>(element(i, l));
 #pragma GCC unroll 4
       for (int q = 0; q < cols; ++q) {
         T *const to = b + i + q * x.ldb;
