@@ -251,9 +251,9 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 }
 
 // `blocks` blocks of m columns, all with the same twiddles.
-template <kpx_dir dir, class Radix, class T, class Out>
-void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles,
-                  kpx_line &next = kpx_next) {
+template <kpx_dir dir, class Radix, class T, class Out> void kpx_dft_pass(const Radix &radix, const T *src, Out out,
+                                                                          int64_t m, int32_t blocks, const T *twiddles,
+                                                                          kpx_line &next = kpx_next) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
