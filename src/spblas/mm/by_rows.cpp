@@ -1,4 +1,5 @@
 // General matrices times row-major ones: a row of C stays in registers while all entries of its row of A pass.
+#include "spblas/mm/row_pairs.h"
 #include "spblas/mm/single_column.h"
 #include "spblas/mm/turned.h"
 
@@ -73,6 +74,10 @@ ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, in
 template <row_rounding how, row_rounding rest, class T>
 static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_product<T> p) {
   constexpr int width = 32 / sizeof(real_of<T>), tile = is_complex<T> ? 2 : 4;
+  if constexpr (std::is_same_v<T, zelk_complex_float>) {
+    for (; n == 4 && first + 2 <= last; first += 2) multiply_two_rows<how, false>(p, first, n);
+    for (; n < 4 && first + 2 <= last; first += 2) multiply_two_rows<rest, true>(p, first, n);
+  }
   for (int64_t i = first; i < last; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
