@@ -7,6 +7,10 @@
 
 namespace zelk::ZELK_WIDTH {
 
+ZELK_INLINE reg<float> other_row(reg<float> v) {
+  return pick_lanes<8, [](int i) { return i ^ 2; }>(v, v);
+}
+
 template <row_rounding how, bool is_part>
 static void multiply_two_rows(const mm_product<zelk_complex_float> &p, int64_t i, int64_t n) {
   using T = zelk_complex_float;
@@ -19,12 +23,12 @@ static void multiply_two_rows(const mm_product<zelk_complex_float> &p, int64_t i
     const V b = is_part ? load_part<V>(second, 2 * n) : load<V>(second);
     return N{real_parts(a, b), imaginary_parts(a, b)};
   };
-  N c[1] = {};
-  if (p.reads_c) c[0] = scaled_entry(p.beta, load_both(to[0], to[1]));
+  N c{};
+  if (p.reads_c) c = scaled_entry(p.beta, load_both(to[0], to[1]));
 
-  // Entries of both rows at a time, `step` from each: the entries `from` on, so many. Where one row has none left, the
-  // other's take their place, for nothing.
-  const auto add_all = [&](const int64_t (&from)[2], const int64_t (&count)[2], int step,
+  // Entries of both rows at a time, `step` from each: the entries `from` on, so many. Where one row has none left, its
+  // lanes do what the other row's do, for nothing: anything else might raise flags.
+  const auto add_all = [=](N c, const int64_t (&from)[2], const int64_t (&count)[2], int step,
                            const auto &add) __attribute__((always_inline)) {
     for (int64_t k = 0; k < std::max(count[0], count[1]); k += step) {
       const bool has[2] = {k < count[0], k < count[1]};
@@ -38,13 +42,16 @@ static void multiply_two_rows(const mm_product<zelk_complex_float> &p, int64_t i
       const auto x = [&](int e, int) __attribute__((always_inline)) {
         return load_both(p.b.element(row[0].columns[at[0] + e], 0), p.b.element(row[0].columns[at[1] + e], 0));
       };
-      const N old = c[0];
-      add(value, x);
-      if (has[0] && has[1]) continue;
+      if (has[0] && has[1]) {
+        c = add(c, value, x);
+        continue;
+      }
       const int32_t first = -has[0], second = -has[1];
       const reg<int32_t> goes_on = {first, first, second, second, first, first, second, second};
-      c[0] = {goes_on ? c[0].re : old.re, goes_on ? c[0].im : old.im};
+      const auto chosen = [=](N a, N b) { return N{goes_on ? a.re : b.re, goes_on ? a.im : b.im}; };
+      c = chosen(add(chosen(c, {other_row(c.re), other_row(c.im)}), value, x), c);
     }
+    return c;
   };
   int64_t from[2], whole[2], left[2];
   for (int r = 0; r < 2; ++r) {
@@ -52,13 +59,18 @@ static void multiply_two_rows(const mm_product<zelk_complex_float> &p, int64_t i
     const int64_t count = std::max<int64_t>(row[r].end - row[r].begin, 0);
     from[r] = row[r].begin, whole[r] = count & -8, left[r] = count & 7;
   }
-  add_all(from, whole, 8, [&](const auto &value, const auto &x)
-                              __attribute__((always_inline)) { add_eight<how>(c, value, x); });
+  c = add_all(c, from, whole, 8, [](N c, const auto &value, const auto &x) __attribute__((always_inline)) {
+    N sum[1] = {c};
+    add_eight<how>(sum, value, x);
+    return sum[0];
+  });
   for (int r = 0; r < 2; ++r) from[r] += whole[r];
-  add_all(from, left, 1, [&](const auto &value, const auto &x)
-                             __attribute__((always_inline)) { add_one<how>(c[0], value(0), x(0, 0)); });
+  c = add_all(c, from, left, 1, [](N c, const auto &value, const auto &x) __attribute__((always_inline)) {
+    add_one<how>(c, value(0), x(0, 0));
+    return c;
+  });
 
-  const V fresh[2] = {alternate_low(c[0].re, c[0].im), alternate_high(c[0].re, c[0].im)};
+  const V fresh[2] = {alternate_low(c.re, c.im), alternate_high(c.re, c.im)};
   for (int r = 0; r < 2; ++r) is_part ? store_part(to[r], fresh[r], 2 * n) : store(to[r], fresh[r]);
 }
 
