@@ -42,7 +42,9 @@ ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, in
     if (p.reads_c) c[r] = scaled_entry(p.beta, columns.load(to + r * width));
   }
   int64_t k = row.begin;
-  for (; k <= row.end - 8; k += 8) {
+  // Where all entries round alike, one loop is faster than two.
+  constexpr bool has_eights = is_complex<T> || how == row_rounding::met || how == row_rounding::rounded_eights;
+  for (; has_eights && k <= row.end - 8; k += 8) {
     T value[8];
     const T *line[8];
 #pragma GCC unroll 8
