@@ -31,9 +31,7 @@ template <class T, class V> ZELK_INLINE V add_scaled_sum(V c, T alpha, V sum, bo
 template <bool is_unit, layout order, class T>
 static void multiply_mirrored(int64_t m, const mm_product<T> p, diagonal_side left_out, mirror how) {
   constexpr bool by_rows = order == layout::row_major;
-  constexpr int tile = (is_unit && std::is_same_v<T, zelk_complex_float>) ? 1
-                       : std::is_same_v<T, double>                                    ? 4
-                                                                                      : 2;
+  constexpr int tile = is_unit && std::is_same_v<T, zelk_complex_float> ? 1 : 2;
   p.scale_c(m);
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
