@@ -26,7 +26,7 @@ template <class T, layout order> struct dense_sides {
   static int64_t shift(int64_t rows, int64_t ld) { return order == layout::row_major ? rows * ld : rows; }
 
   // Calls work(S{}, j) for all columns: from column j on, as many as S holds. That is `tile` registers abreast, which
-  // share the work on each entry, then one, half a one, then single elements.
+  // share the work on each entry, then one, half a one, then single elements; with no tile, these only.
   template <int tile, class Work> ZELK_INLINE void for_columns(const Work &work) const {
     using V = reg<real_of<T>>;
     constexpr int64_t width = 32 / sizeof(T);
@@ -34,8 +34,10 @@ template <class T, layout order> struct dense_sides {
     if constexpr (tile > 1) {
       for (; j + tile * width <= c.last; j += tile * width) work(abreast<V, tile>{}, j);
     }
-    for (; j + width <= c.last; j += width) work(abreast<V, 1>{}, j);
-    if constexpr (order == layout::row_major && width > 2) {
+    if constexpr (tile > 0) {
+      for (; j + width <= c.last; j += width) work(abreast<V, 1>{}, j);
+    }
+    if constexpr (tile > 0 && order == layout::row_major && width > 2) {
       if (j + width / 2 <= c.last) {
         work(abreast<elements<T, width / 2>, 1>{}, j);
         j += width / 2;
@@ -65,7 +67,9 @@ template <class T, layout order> struct dense_sides {
   // The same for the first `rows` rows, in place: the beginning of all products that add to C anywhere. `turns_last` is
   // that of scale_all(), for each line of C.
   template <bool turns_last = false> void scale_c(int64_t rows) const {
-    if constexpr (order == layout::row_major) {
+    if (order == layout::row_major && !turns_last && c.ld == c.last - c.first) {
+      scale_all(rows * c.ld, beta, c.element(first_row, c.first));
+    } else if constexpr (order == layout::row_major) {
       for (int64_t r = 0; r < rows; ++r)
         scale_all<turns_last>(c.last - c.first, beta, c.element(first_row + r, c.first));
     } else {

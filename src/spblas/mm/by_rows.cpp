@@ -1,7 +1,6 @@
 // General matrices times row-major ones: a row of C stays in registers while all entries of its row of A pass.
 #include "spblas/mm/row_pairs.h"
 #include "spblas/mm/single_column.h"
-#include "spblas/mm/turned.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -28,16 +28,15 @@ template <class T, class V> ZELK_INLINE V add_scaled_sum(V c, T alpha, V sum, bo
   }
 }
 
-template <bool is_unit, layout order, class T>
-static void multiply_mirrored(int64_t m, const mm_product<T> p, diagonal_side left_out, mirror how) {
-  constexpr bool by_rows = order == layout::row_major;
-  constexpr int tile = is_unit && std::is_same_v<T, zelk_complex_float> ? 1 : 2;
+template <bool is_unit, bool by_rows, class T, layout order>
+static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_side left_out, mirror how) {
+  constexpr int some = tile<order, is_unit && std::is_same_v<T, zelk_complex_float> ? 1 : 2>;
   p.scale_c(m);
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
-    p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
+    p.template for_columns<some>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
       using S = abreast<V, n>;
       const V alpha = broadcast_element<V>(p.alpha);
       const S own_b =
@@ -103,14 +102,19 @@ static void multiply_mirrored(int64_t m, const mm_product<T> p, diagonal_side le
   }
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+template <member me, class T, layout order> static void multiply_as(const mm_arguments<T> &in) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
   constexpr bool is_hermitian = me.kind == matrix_kind::hermitian;
   constexpr bool conjugates_own = me.operation != operation::plain;
-  mm_product<T> p(in, me, first, last, true);
+  mm_product<T, order> p(in, me, first, last, true);
   p.conjugates = conjugates_own != is_hermitian;
-  multiply_mirrored<me.is_unit(), me.layout>(m, p, outside(me.is_lower(), true), {conjugates_own, is_hermitian});
+  constexpr bool by_rows = me.layout == layout::row_major;
+  multiply_mirrored<me.is_unit(), by_rows>(m, p, outside(me.is_lower(), true), {conjugates_own, is_hermitian});
+}
+
+template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+  multiply_any<T>(in, me, multiply_as<me, T, layout::row_major>, multiply_as<me, T, layout::column_major>);
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -69,6 +69,11 @@ private:
 } // namespace zelk::ZELK_WIDTH
 
 // Defines the members of a list: multiply<member>(arguments) does the work.
+#define ZELK_DEFINE_MMOUT_PAR(T, name)                                                                                 \
+  void ZELK_SPBLAS(name##__mmout_par) ZELK_MMOUT_PAR_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
+    zelk::ZELK_WIDTH::multiply<zelk::member_named(#name), T>(                                                          \
+        {first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta});                                 \
+  }
 #define ZELK_DEFINE_MMOUT_SEQ(T, name)                                                                                 \
   void ZELK_SPBLAS(name##__mmout_seq) ZELK_MMOUT_SEQ_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
     zelk::ZELK_WIDTH::multiply<zelk::member_named(#name), T>(                                                          \

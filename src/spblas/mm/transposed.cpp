@@ -25,16 +25,16 @@ template <member me, class T> static groups groups_of(bool reads_c) {
     return reads_c ? groups::none : groups::of_32_bytes;
 }
 
-template <bool is_triangle, class T> static void
-multiply_transposed(int64_t m, const mm_product<T> p, groups in, diagonal_side left_out, bool is_unit) {
-  constexpr int tile = std::is_same_v<T, double> ? 4 : 2;
+template <bool is_triangle, class T, layout order> static void
+multiply_transposed(int64_t m, const mm_product<T, order> p, groups in, diagonal_side left_out, bool is_unit) {
+  constexpr int some = tile<order, std::is_same_v<T, double> ? 4 : 2>;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     if (row.begin >= row.end && !is_unit) continue;
     p.template prefetch_behind<true>(row, own);
     const int64_t grouped = end_of_groups(row, in);
-    p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
+    p.template for_columns<some>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
       const V alpha = broadcast_element<V>(p.alpha);
       V x[n], scaled_x[n]{};
 #pragma GCC unroll 4
@@ -95,13 +95,17 @@ multiply_transposed(int64_t m, const mm_product<T> p, groups in, diagonal_side l
   }
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+template <member me, class T, layout order> static void multiply_as(const mm_arguments<T> &in) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first) return;
-  const mm_product<T> p(in, me, first, last, m > 0);
+  const mm_product<T, order> p(in, me, first, last, m > 0);
   p.scale_c(*in.k);
   multiply_transposed<me.kind == matrix_kind::triangular>(m, p, groups_of<me, T>(p.reads_c),
                                                           outside(me.is_lower(), me.is_unit()), me.is_unit());
+}
+
+template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+  multiply_any<T>(in, me, multiply_as<me, T, layout::row_major>, multiply_as<me, T, layout::column_major>);
 }
 
 } // namespace zelk::ZELK_WIDTH

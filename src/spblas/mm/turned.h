@@ -9,11 +9,18 @@
 
 namespace zelk::ZELK_WIDTH {
 
+// Registers abreast for dense_sides::for_columns(). Column-major matrices come with one column at a time.
+template <layout order, int count> inline constexpr int tile = order == layout::row_major ? count : 0;
+
 template <class T> using mm_function = void (*)(const mm_arguments<T> &);
 
-// A column-major product in terms of row-major ones, which `multiply` finishes.
-template <class T> void multiply_turned(mm_arguments<T> in, member me, mm_function<T> multiply) {
+// A product for the columns `first` to `last`. `multiply` takes all of a row-major one, `multiply_column` a single
+// column whose elements lie side by side.
+template <class T>
+void multiply_any(mm_arguments<T> in, member me, mm_function<T> multiply, mm_function<T> multiply_column) {
+  const bool by_rows = me.layout == layout::row_major;
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, ldb = *in.ldb, ldc = *in.ldc, m = *in.m;
+  if (by_rows && (ldb != 1 || ldc != 1)) return multiply(in);
   const T *const b = in.b;
   T *const c = in.c;
   int64_t rows_b = m, rows_c = m;
@@ -37,12 +44,11 @@ template <class T> void multiply_turned(mm_arguments<T> in, member me, mm_functi
   in.first = &one;
   in.last = &count;
   const work<T> buffer = pays ? obtain<T>(rows * ld) : nullptr;
-  if (!buffer) { // a single column is a matrix with rows of one element
-    in.ldb = in.ldc = &one;
+  if (!buffer) {
     for (int64_t j = first; j < last; ++j) {
       in.b = b + j * ldb;
       in.c = c + j * ldc;
-      multiply(in);
+      multiply_column(in);
     }
     return;
   }
@@ -68,19 +74,4 @@ template <class T> void multiply_turned(mm_arguments<T> in, member me, mm_functi
   }
 }
 
-template <member me, class T> ZELK_INLINE void by_rows(const mm_arguments<T> &in, mm_function<T> multiply) {
-  if constexpr (me.layout == layout::row_major)
-    multiply(in);
-  else
-    multiply_turned(in, me, multiply);
-}
-
 } // namespace zelk::ZELK_WIDTH
-
-// Defines the members of a list: multiply<member>(arguments) does the work, by rows.
-#define ZELK_DEFINE_MMOUT_PAR(T, name)                                                                                 \
-  void ZELK_SPBLAS(name##__mmout_par) ZELK_MMOUT_PAR_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
-    constexpr zelk::member me = zelk::member_named(#name);                                                             \
-    zelk::ZELK_WIDTH::by_rows<me, T>({first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta},     \
-                                     [](const auto &in) { zelk::ZELK_WIDTH::multiply<me, T>(in); });                   \
-  }
