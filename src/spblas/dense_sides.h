@@ -26,7 +26,7 @@ template <class T, layout order> struct dense_sides {
   static int64_t shift(int64_t rows, int64_t ld) { return order == layout::row_major ? rows * ld : rows; }
 
   // Calls work(S{}, j) for all columns: from column j on, as many as S holds. That is `tile` registers abreast, which
-  // share the work on each entry, then one, half a one, then single elements; with no tile, these only.
+  // share the work on each entry, then one, half a one, then single elements.
   template <int tile, class Work> ZELK_INLINE void for_columns(const Work &work) const {
     using V = reg<real_of<T>>;
     constexpr int64_t width = 32 / sizeof(T);
@@ -34,10 +34,8 @@ template <class T, layout order> struct dense_sides {
     if constexpr (tile > 1) {
       for (; j + tile * width <= c.last; j += tile * width) work(abreast<V, tile>{}, j);
     }
-    if constexpr (tile > 0) {
-      for (; j + width <= c.last; j += width) work(abreast<V, 1>{}, j);
-    }
-    if constexpr (tile > 0 && order == layout::row_major && width > 2) {
+    for (; j + width <= c.last; j += width) work(abreast<V, 1>{}, j);
+    if constexpr (order == layout::row_major && width > 2) {
       if (j + width / 2 <= c.last) {
         work(abreast<elements<T, width / 2>, 1>{}, j);
         j += width / 2;

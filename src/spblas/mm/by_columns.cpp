@@ -16,7 +16,7 @@ static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.prefetch_behind(row, own);
-    p.template for_columns<tile<order, 1>>([&]<class V>(abreast<V, 1>, int64_t j) __attribute__((always_inline)) {
+    p.template for_columns<1>([&]<class V>(abreast<V, 1>, int64_t j) __attribute__((always_inline)) {
       const column_terms<V, part::all, T, order, step> terms{row, p.b.from(j), own};
       const V sum = sum_row<row_order<T>>(row.begin, row.end, terms);
       p.c.store_row(own, j,
@@ -27,16 +27,16 @@ static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
   }
 }
 
-template <member me, class T, layout order> static void multiply_as(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
-  multiply_by_columns<me.is_conjugated()>(m, mm_product<T, order>(in, me, first, last, true));
-}
-
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
-  multiply_any<T>(in, me, multiply_as<me, T, layout::row_major>, multiply_as<me, T, layout::column_major>);
+  const mm_product<T, order> p(in, me, first, last, true);
+  if constexpr (is_complex<T>) {
+    if (me.is_conjugated()) return multiply_by_columns<true>(m, p);
+  }
+  multiply_by_columns<false>(m, p);
 }
 
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_COLUMNS(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_COLUMNS(ZELK_DEFINE_MMOUT_COLUMNS)

@@ -102,21 +102,23 @@ static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_
   }
 }
 
-template <member me, class T, layout order> static void multiply_as(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
-  constexpr bool is_hermitian = me.kind == matrix_kind::hermitian;
-  constexpr bool conjugates_own = me.operation != operation::plain;
+  const bool is_hermitian = me.kind == matrix_kind::hermitian, conjugates_own = me.operation != operation::plain;
   mm_product<T, order> p(in, me, first, last, true);
   p.conjugates = conjugates_own != is_hermitian;
-  constexpr bool by_rows = me.layout == layout::row_major;
-  multiply_mirrored<me.is_unit(), by_rows>(m, p, outside(me.is_lower(), true), {conjugates_own, is_hermitian});
-}
-
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
-  multiply_any<T>(in, me, multiply_as<me, T, layout::row_major>, multiply_as<me, T, layout::column_major>);
+  const diagonal_side left_out = outside(me.is_lower(), true);
+  const mirror how = {conjugates_own, is_hermitian};
+  const auto run = [&]<bool is_unit>(std::bool_constant<is_unit>) {
+    if (me.layout == layout::row_major)
+      multiply_mirrored<is_unit, true>(m, p, left_out, how);
+    else
+      multiply_mirrored<is_unit, false>(m, p, left_out, how);
+  };
+  me.is_unit() ? run(std::true_type{}) : run(std::false_type{});
 }
 
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_MIRRORED(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_MIRRORED(ZELK_DEFINE_MMOUT_COLUMNS)

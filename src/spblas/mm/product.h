@@ -38,6 +38,7 @@ template <class T, layout order = layout::row_major> struct mm_product : dense_s
   // matrices have their entries near it.
   template <bool updates_c = false> ZELK_INLINE void prefetch_behind(const csr_row<T> &row, index_t own) const {
     a.prefetch_behind(row);
+    if constexpr (order == layout::column_major) return;
     constexpr int64_t line = 64 / sizeof(T); // shorter rows come by themselves
     for (int64_t j = this->c.first; j + line <= this->c.last; j += line) {
       __builtin_prefetch(this->b.element(own + 16, j));

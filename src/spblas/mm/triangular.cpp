@@ -118,21 +118,17 @@ static void multiply_skew(int64_t m, const mm_product<T, order> p, diagonal_side
   }
 }
 
-template <member me, class T, layout order> static void multiply_as(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
   const mm_product<T, order> p(in, me, first, last, true);
-  if constexpr (me.kind == matrix_kind::skew)
+  if (me.kind == matrix_kind::skew)
     multiply_skew(m, p, outside(me.is_lower(), true));
   else
     multiply_triangle(m, p, outside(me.is_lower(), me.is_unit()), me.is_unit());
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
-  multiply_any<T>(in, me, multiply_as<me, T, layout::row_major>, multiply_as<me, T, layout::column_major>);
-}
-
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_TRIANGLES(ZELK_DEFINE_MMOUT_PAR)
-ZELK_CSR_MM_SKEW(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_TRIANGLES(ZELK_DEFINE_MMOUT_COLUMNS)
+ZELK_CSR_MM_SKEW(ZELK_DEFINE_MMOUT_COLUMNS)
