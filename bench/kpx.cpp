@@ -33,8 +33,8 @@ template <class T, kpx_data data = kpx_data::interleaved> static void transform(
 // method and by Bluestein's.
 static void lengths(benchmark::internal::Benchmark *b) {
   for (int order : {6, 8, 10, 12, 14, 16, 18, 20, 22}) b->Arg(1 << order);
-  for (int n : {60, 81, 100, 360, 625, 1000, 1001, 2310, 4095, 10000, 100000}) b->Arg(n);
-  for (int n : {17, 47, 86, 89, 97, 257, 1021, 2049, 4099}) b->Arg(n);
+  for (int n : {60, 81, 100, 360, 625, 1000, 1001, 2310, 4095, 10000, 100000, 1000000, 3000000}) b->Arg(n);
+  for (int n : {17, 47, 86, 89, 97, 257, 1009, 2049, 4099}) b->Arg(n);
   b->UseManualTime()->Iterations(20);
 }
 BENCHMARK(transform<double>)->Apply(lengths);

@@ -156,7 +156,8 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
   // Hardware doesn't foresee halves of rows, least of all backwards: what a row needs is asked for some 4 KB before its
   // turn. Small blocks come soon enough.
   const int64_t area = int64_t(m.block_size) * m.block_size, stored = m.rows_end[m.rows - 1] - m.base;
-  const int64_t ahead = m.block_size < 3 ? m.rows : 1 + 8192 * m.rows / ((stored + m.rows) * area * int64_t(sizeof(T)));
+  const int64_t ahead =
+      m.block_size < 3 ? m.rows : 1 + 8192 * int64_t(m.rows) / ((stored + m.rows) * area * int64_t(sizeof(T)));
   const T *const factors = type == sparse_triangular ? nullptr : static_cast<const T *>(m.side->diag->factors);
   const auto fetch = [&](index_t i) __attribute__((always_inline)) {
     const int64_t begin = lower ? m.rows_start[i] - m.base : diagonal[i];

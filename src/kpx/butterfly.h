@@ -18,6 +18,20 @@ template <class V> struct cnum {
   V re, im;
 };
 
+// Keeps a value in its registers: the compiler would load it again for every use.
+template <class V> ZELK_INLINE void keep(V &v) { asm("" : "+x"(v)); }
+template <class V> ZELK_INLINE void keep(cnum<V> &x) { keep(x.re), keep(x.im); }
+
+template <class V> ZELK_INLINE V load_once(const void *p) {
+  V v = load<V>(p);
+  keep(v);
+  return v;
+}
+// A register of real parts, and the one of imaginary parts behind it.
+template <class V> ZELK_INLINE cnum<V> load_parts(const lane_type<V> *p) {
+  return {load_once<V>(p), load_once<V>(p + lanes<V>)};
+}
+
 template <class V> ZELK_INLINE cnum<V> operator+(cnum<V> a, cnum<V> b) { return {a.re + b.re, a.im + b.im}; }
 template <class V> ZELK_INLINE cnum<V> operator-(cnum<V> a, cnum<V> b) { return {a.re - b.re, a.im - b.im}; }
 template <class V> ZELK_INLINE cnum<V> operator*(lane_type<V> s, cnum<V> a) {

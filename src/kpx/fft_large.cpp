@@ -75,14 +75,13 @@ template <class T, kpx_dir dir> static void last_column_pass(T *tile, int64_t n,
   for (int half = 0; half < 2; ++half) {
     const T *record = twiddles;
     for (int64_t k = 0; k < span / 2; k += width, record += 4 * width) {
-      cnum<V> once = {load<V>(record), load<V>(record + width)};
-      cnum<V> twice = {load<V>(record + 2 * width), load<V>(record + 3 * width)};
+      cnum<V> once = load_parts<V>(record), twice = load_parts<V>(record + 2 * width);
       if (half) {
         once = {root_half * (once.re + once.im), root_half * (once.im - once.re)};
         twice = {twice.im, -twice.re};
       }
       T *leg = tile + 2 * (k + half * (span / 2));
-      auto get = [&](int i) { return cnum<V>{load<V>(leg + 2 * i * span), load<V>(leg + 2 * i * span + width)}; };
+      auto get = [&](int i) { return load_parts<V>(leg + 2 * i * span); };
       auto put = [&](int i, cnum<V> x) {
         store(leg + 2 * i * span, x.re);
         store(leg + 2 * i * span + width, x.im);

@@ -44,7 +44,7 @@ template <class V, class At> ZELK_INLINE void store_eights(lane_type<V> *p, cons
 // Interleaved numbers with the least moves: parts_order<V> is their order in the lanes.
 template <class V> ZELK_INLINE cnum<V> apart(V a, V b) { return {real_parts(a, b), imaginary_parts(a, b)}; }
 template <class V> ZELK_INLINE cnum<V> load_apart(const lane_type<V> *p) {
-  return apart(load<V>(p), load<V>(p + lanes<V>));
+  return apart(load_once<V>(p), load_once<V>(p + lanes<V>));
 }
 
 // Numbers in natural order, interleaved in memory.
@@ -85,17 +85,17 @@ template <class T, kpx_dir dir, int radix, kpx_layout to>
 void kpx_fft_pass(const T *a, kpx_fft_target<T> target, int64_t n, int64_t span, const T *twiddles, T root_half) {
   using V = reg<T>;
   constexpr int width = lanes<V>, bits = radix == 4 ? 2 : 3;
+  kpx_line &next = kpx_next;
   for (int64_t first = 0; first < n; first += radix * span) {
     const T *record = twiddles;
     for (int64_t k = first; k < first + span; k += width, record += 2 * width * (radix - 1)) {
+      next.ask(radix / 4);
       cnum<V> x[radix];
 #pragma GCC unroll 8
       for (int m = 0; m < radix; ++m) {
         const T *leg = a + 2 * (k + kpx_reverse_bits(m, bits) * span);
-        x[m] = {load<V>(leg), load<V>(leg + width)};
-        if (m == 0) continue;
-        const T *w = record + 2 * width * (m - 1);
-        x[m] = twiddle<dir>(cnum<V>{load<V>(w), load<V>(w + width)}, x[m]);
+        x[m] = load_parts<V>(leg);
+        if (m > 0) x[m] = twiddle<dir>(load_parts<V>(record + 2 * width * (m - 1)), x[m]);
       }
       butterfly<dir, radix>(x, root_half);
 #pragma GCC unroll 8

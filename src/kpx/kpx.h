@@ -52,7 +52,7 @@ template <> struct kpx_limits<double> {
   static constexpr int direct = 90;        // longest direct transform
   static constexpr int trial_divisor = 88; // the factoriser gives up behind it
   static constexpr int sweep = 500;        // longer mixed-radix blocks are split depth first
-  static constexpr int group = 2;          // columns that lie together in the split working format
+  static constexpr int group = 2;          // columns that half a register holds
   static constexpr int lanes = 4;          // of the power-of-two kernels
   static constexpr int other_lengths = 0x3ffffff, bluestein = 0x1ffffff; // above: powers of two only
   static constexpr int last_order = 27, last_medium_order = 17;
@@ -157,6 +157,22 @@ kpx_status kpx_dft_inv_r(const T *src, T *dst, const kpx_dft_spec<T> *spec, void
 // The full linear convolution: len1 + len2 - 1 numbers.
 template <class T> kpx_status kpx_conv_real(const T *src1, int32_t len1, const T *src2, int32_t len2, T *dst);
 
+// Where a thread's next transform reads and writes, as far as nobody has asked for it yet. Passes do so bit by bit: while
+// they compute, memory answers.
+struct kpx_line {
+  const char *in, *out;
+  int64_t bytes;
+
+  void ask(int lines) {
+    if (bytes <= 0) return;
+    for (int i = 0; i < lines; ++i, in += 64, out += 64, bytes -= 64) {
+      __builtin_prefetch(in);
+      __builtin_prefetch(out);
+    }
+  }
+};
+inline thread_local kpx_line kpx_next;
+
 // ---- straight-line kernels of short lengths ----
 
 // One whole transform of one fixed length. They check nothing, take any address, read all input before the first
@@ -184,8 +200,12 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *
 // Odd lengths: a real signal to its paired spectrum, or back.
 template <class T, kpx_dir dir> void kpx_dft_mixed_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work);
 
-// The working format between passes, for blocks of `rest` columns: groups of kpx_limits<T>::group elements, their real
-// parts and then their imaginary parts, where `rest` is a multiple of the group; else interleaved.
-template <class T> constexpr bool kpx_grouped(int32_t rest) { return rest % kpx_limits<T>::group == 0; }
+// The working format between passes, for blocks of `rest` columns: groups of elements, their real parts and then their
+// imaginary parts, a register each. Where `rest` is no multiple of a group, half registers do; or else it is interleaved.
+template <class T> constexpr int kpx_group(int32_t rest) {
+  constexpr int half = kpx_limits<T>::group;
+  return rest % (2 * half) == 0 ? 2 * half : rest % half == 0 ? half : 1;
+}
+template <class T> constexpr bool kpx_grouped(int32_t rest) { return kpx_group<T>(rest) > 1; }
 
 } // namespace zelk

@@ -53,7 +53,7 @@ template <class T> static const T *stage_twiddles(const kpx_dft_spec<T> *spec, c
   const bool grouped = kpx_grouped<T>(int32_t(rest)); // real parts first, then imaginary parts
   // Complex floats that aren't grouped still go in pairs. Column 0 of an odd number stands alone and needs no twiddles.
   const bool pairs = sizeof(T) == 4 && !grouped && !is_generic(stage.radix) && !spec->real_odd;
-  const int64_t width = grouped ? kpx_limits<T>::group : pairs ? 2 : 1;
+  const int64_t width = pairs ? 2 : kpx_group<T>(int32_t(rest));
   const int64_t first_row = is_generic(stage.radix) ? 0 : 1;
   for (int64_t q = pairs ? rest % 2 : 0; q < rest; q += width) {
     T *to = table + 2 * (radix - first_row) * q;

@@ -95,7 +95,7 @@ template <class T, class Op> void for_complex(int64_t count, const Op &op) {
 template <bool fused, class T> void multiply(const T *a, const T *b, T *c, int64_t count) {
   for_complex<T>(count, [=](auto v, int64_t i) {
     using V = decltype(v);
-    const V x = load<V>(a + i), y = load<V>(b + i), across = imaginary_parts(x) * swap_pairs(y);
+    const V x = load_once<V>(a + i), y = load_once<V>(b + i), across = imaginary_parts(x) * swap_pairs(y);
     store(c + i, fused ? fma_alternating<kpx_dir::fwd>(real_parts(x), y, across)
                        : V(real_parts(x) * y + negate_real_parts(across)));
   });

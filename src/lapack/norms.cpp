@@ -52,7 +52,7 @@ template <class T, bool triangle> struct moduli {
       const auto fits = [](D v) { return (v >= 0x1p-341) | (v == 0); };
       if (!all_set((re + im <= 0x1p341) & fits(larger) & fits(smaller))) return false;
       // No 0 divides, lest it leave a flag.
-      size = lie_apart(larger, smaller) ? hypot_apart(larger + 0x1p-1000, smaller) : hypot_close(larger, smaller);
+      size = lie_apart(larger, smaller) ? hypot_apart(larger + 0x1p-1000, smaller) : hypot_close(re, im);
     }
     sizes = convert<reg<S, 4>>(in_order(size));
     return true;

@@ -41,11 +41,14 @@ template <class T, bool first, int cols> struct reflected_terms {
     for (int c = 0; c < cols; ++c) {
       T *to = a + i + c * by.lda;
       V x = load<V>(to);
-      if constexpr (!first) store(to, x = minus_fused<T>(x, last, first_lanes<V>(loss[c])));
+      if constexpr (!first) {
+        const V lost = first_lanes<V>(loss[c]);
+        store(to, x = rounded ? x - last * lost : minus_fused<T>(x, last, lost));
+      }
       if constexpr (is_complex<T>) // the vector bears the signs of conj(x): once for all columns
         sum.of[c] = fma(imaginary_parts(next), swap_pairs(x), fma(negate_imaginary(real_parts(next)), x, sum.of[c]));
       else
-        sum.of[c] = fma(x, next, sum.of[c]);
+        sum.of[c] = plain_step::add<T, rounded>(sum.of[c], x, next);
     }
   }
 };
@@ -87,33 +90,43 @@ static reg<float> reflect_eight(const reflection<float> &by, int64_t cols, float
 }
 
 template <class T, bool first, int cols>
-static void reflect_abreast(const reflection<T> &by, T *a, const T *loss, T *sums) {
+static int reflect_abreast(const reflection<T> &by, T *a, const T *loss, T *sums) {
   reflected_terms<T, first, cols> terms{by, a, {}};
   for (int c = 0; c < cols && !first; ++c) terms.loss[c] = load_everywhere<reg<real_of<T>>>(loss + c);
-  constexpr row_sum order = is_complex<T> ? by_4 : by_16_4;
+  constexpr row_sum order = std::is_same_v<T, float> ? rounded_one_by_one : is_complex<T> ? by_4 : by_16_4;
   const auto all = sum_row<order>(0, by.rows, terms);
   for (int c = 0; c < cols; ++c) sums[c] = to_element<T>(all.of[c]);
+  return cols;
+}
+
+// The sums of the next columns, as many as go together. Their number comes back.
+template <bool first, class T>
+static int64_t reflect_some(const reflection<T> &by, int64_t cols, T *a, const T *loss, T *sums) {
+  if constexpr (std::is_same_v<T, float>) {
+    if (by.rows >= 8 && cols >= 3) {
+      const int64_t some = std::min<int64_t>(cols, 8);
+      store(sums, reflect_eight<first>(by, some, a, loss));
+      return some;
+    }
+  }
+  constexpr int wide = std::is_same_v<T, double> ? 3 : 4;
+  return cols < wide ? reflect_abreast<T, first, 1>(by, a, loss, sums)
+                     : reflect_abreast<T, first, wide>(by, a, loss, sums);
 }
 
 // Then loss[c] becomes what column c will lose of the next vector.
 template <bool first, class T> static void reflect(const reflection<T> &by, T factor, int64_t cols, T *a, T *loss) {
   constexpr bool rounded = std::is_same_v<T, float>;
-  constexpr int wide = rounded ? 8 : is_complex<T> ? 4 : 3;
   for (int64_t c = 0; c < cols && !first; ++c) {
     using E = element_register<T>;
     T *above = a - 1 + c * by.lda; // where the last vector has its 1
     store(above, minus_product<T, rounded>(load<E>(above), to_register(number<T>(1)), loss + c));
   }
-  for (int64_t some; cols > 0; cols -= some, a += some * by.lda, loss += some) {
-    T sums[wide];
-    some = rounded || cols >= wide ? std::min<int64_t>(cols, wide) : 1;
-    if constexpr (rounded)
-      store(sums, reflect_eight<first>(by, some, a, loss));
-    else if (some == wide)
-      reflect_abreast<T, first, wide>(by, a, loss, sums);
-    else
-      reflect_abreast<T, first, 1>(by, a, loss, sums);
+  while (cols > 0) {
+    T sums[8];
+    const int64_t some = reflect_some<first>(by, cols, a, loss, sums);
     for (int64_t c = 0; c < some; ++c) store(loss + c, conjugate(times(factor, sums[c])));
+    cols -= some, a += some * by.lda, loss += some;
   }
 }
 
@@ -127,7 +140,11 @@ template <class T> static void factor ZELK_GEQRF_ARGS(T) {
   T diagonal{}; // of the last column, in whose place its vector has a 1
   for (int64_t j = 0; j < steps; ++j) {
     T *column = a + j + j * ld, *last = column - ld;
-    if (j > 0) eliminate<T, rounded>(rows - j + 1, 1, {1, last - 1, 0, work + j, 0, 0}, column - 1, 0);
+    if (j > 0) { // the next vector's own column comes first
+      each_register<T>(-1, rows - j, [=]<class V>(V, int64_t i) {
+        store(column + i, minus_product<T, rounded>(load<V>(column + i), load<V>(last + i), work + j));
+      });
+    }
     T alpha = load<T>(column);
     const T factor = make_reflector<T>(rows - j - 1, alpha, column + 1, rounded || (rows == 2 && cols == 2));
     store(tau + j, factor);
@@ -143,7 +160,8 @@ template <class T> static void factor ZELK_GEQRF_ARGS(T) {
   }
   if (steps > 0) {
     T *last = a + (steps - 1) * (ld + 1);
-    eliminate<T, rounded>(rows - steps + 1, cols - steps, {1, last, 0, work + steps, 0, 1}, last + ld, ld);
+    if (cols > steps)
+      eliminate<T, rounded>(rows - steps + 1, cols - steps, {1, last, 0, work + steps, 0, 1}, last + ld, ld);
     store(last, diagonal);
   }
   report();

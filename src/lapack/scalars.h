@@ -29,22 +29,19 @@ template <class R, bool fuses = true> struct scaled_squares {
   R root() const { return scale * std::sqrt(sum); }
 };
 
-// v without its lower 32 bits: its square is exact. For positive numbers, their bits rise with them.
+// Those of positive numbers rise with them.
 template <class V> ZELK_INLINE auto bits_of(V v) {
   if constexpr (lanes<V> == 1)
     return std::bit_cast<int64_t>(v);
   else
     return reg<int64_t, lanes<V>>(v);
 }
-template <class V> ZELK_INLINE V upper_half(V v) {
-  const auto bits = bits_of(v) >> 32 << 32;
-  return std::bit_cast<V>(bits);
-}
+// v without its lower 32 bits: the square is exact.
+template <class V> ZELK_INLINE V upper_half(V v) { return std::bit_cast<V>(bits_of(v) & -(int64_t(1) << 32)); }
 
-// √(larger² + smaller²) without scaling. From two binades on, numbers lie far apart.
-constexpr int64_t binade = int64_t(1) << 52;
+// The root of the sum of two squares, without scaling. It is formed in two ways: numbers lie apart from two binades on.
 template <class V> ZELK_INLINE auto lie_apart(V larger, V smaller) {
-  return bits_of(upper_half(larger)) - bits_of(upper_half(smaller)) >= 2 * binade;
+  return bits_of(upper_half(larger)) - bits_of(upper_half(smaller)) >= int64_t(2) << 52;
 }
 template <class V> ZELK_INLINE V hypot_apart(V larger, V smaller) {
   // √(1 + q) - 1 as a polynomial in q.
@@ -66,8 +63,9 @@ inline double hypot_scaled(double a, double b) {
   if (!std::isfinite(y)) return y;
   if (x == 0) return y;
   if (y == 0) return x;
-  const auto is_big = [](double v) { return bits_of(upper_half(v)) > 1364 * binade; };
-  const auto is_small = [](double v) { return v < 0x1p-341; };
+  const auto high = [](double v) { return bits_of(v) >> 32; };
+  const auto is_big = [=](double v) { return high(v) > 1364 << 20; };
+  const auto is_small = [=](double v) { return high(v) < 682 << 20; };
   double scale = 1;
   if (is_big(x) || is_big(y)) {
     if (is_small(x) || is_small(y)) return x + y;
@@ -78,7 +76,7 @@ inline double hypot_scaled(double a, double b) {
   x = x * (1 / scale);
   y = y * (1 / scale);
   const double larger = std::max(x, y), smaller = std::min(x, y);
-  return scale * (lie_apart(larger, smaller) ? hypot_apart(larger, smaller) : hypot_close(larger, smaller));
+  return scale * (lie_apart(larger, smaller) ? hypot_apart(larger, smaller) : hypot_close(x, y));
 }
 
 inline double modulus(zelk_complex_double z) { return hypot_scaled(z.re, z.im); }

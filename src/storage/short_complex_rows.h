@@ -8,18 +8,27 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// The sums are those of difference_step<conjugates>: one part adds the difference of two products, the other part adds
-// two products in turn.
-template <row_sum how, bool conjugates, class T> struct short_complex_rows {
+// What the products of an entry are to the parts of a sum. difference_step takes one from the other first where they
+// are subtracted.
+template <class Step> struct parts_addends;
+template <> struct parts_addends<plain_step> {
+  static constexpr addend real = addend::pair, imaginary = addend::pair;
+  static constexpr bool conjugates = false;
+};
+template <bool conj> struct parts_addends<difference_step<conj>> {
+  static constexpr addend real = conj ? addend::pair : addend::number, imaginary = conj ? addend::number : addend::pair;
+  static constexpr bool conjugates = conj;
+};
+
+template <row_sum how, class Step, class T> struct short_complex_rows {
   using V = reg<real_of<T>>;
+  using addends = parts_addends<Step>;
   static constexpr int width = lanes<V>, rows = row_run<T>::rows;
-  // Beyond so many entries a row on average, the addends of double complex rows leave no room in the first cache.
-  static constexpr int mean = sizeof(T) == 16 ? 24 : row_run<T>::mean;
   static_assert(how.smallest().rounded && how.rest.rounded == sum_rest::all, "complex rows abreast round all products");
 
   row_run<T> run;
-  run_addends<addend::number, real_of<T>> differences;
-  run_addends<addend::pair, real_of<T>> products;
+  run_addends<addends::real, real_of<T>> real;
+  run_addends<addends::imaginary, real_of<T>> imaginary;
 
   ZELK_INLINE void collect(const T *values, const unaligned<index_t> *indices, const unaligned<T> *x, int64_t p) {
     const V low = load<V>(values), high = load<V>(values + width / 2);
@@ -27,30 +36,51 @@ template <row_sum how, bool conjugates, class T> struct short_complex_rows {
     const V re = real_parts(even, odd), im = imaginary_parts(even, odd);
     const split<V> at = gather_split<V>([=](int i) { return x + indices[parts_order<V>(i)]; });
     const V straight = im * at.im, crossed = im * at.re;
-    store(differences.first + p, conjugates ? fma(re, at.im, -crossed) : fma(re, at.re, -straight));
-    store(products.first + p, conjugates ? re * at.re : crossed);
-    store(products.second + p, conjugates ? straight : re * at.im);
+    if constexpr (addends::real == addend::pair) {
+      store(real.first + p, re * at.re);
+      store(real.second + p, addends::conjugates ? straight : -straight);
+    } else {
+      store(real.first + p, fma(re, at.re, -straight));
+    }
+    if constexpr (addends::imaginary == addend::pair) {
+      store(imaginary.first + p, crossed);
+      store(imaginary.second + p, re * at.im);
+    } else {
+      store(imaginary.first + p, fma(re, at.im, -crossed));
+    }
   }
 
   // Takes the rows from row i on. Returns false if other ways are better.
   __attribute__((noinline)) bool take(const csr_matrix<T> &a, int64_t i, const unaligned<T> *x) {
-    if (!run.find(a, i, longest_short_row(how)) || run.is_even) return false;
-    if (run.count < width || run.count > mean * rows) return false;
+    if (!run.find(a, i, longest_short_row(how)) || run.is_even || run.count < width) return false;
     run.template for_registers<width>([ =, this ](const T *values, const auto *indices, int64_t p)
                                           __attribute__((always_inline)) { collect(values, indices, x, p); });
     return true;
   }
 
-  // put(r, sums) for the elements of y that belong to row r and those behind it, as many as a register holds.
+  // put(r, sums) for row r of the run and those behind it, as many as a register has elements.
   template <class Put> ZELK_INLINE void finish(const Put &put) const {
     for (int r = 0; r < rows; r += width) {
-      const V one = differences.template sums<how>(run, r), other = products.template sums<how>(run, r);
-      const V re = conjugates ? other : one, im = conjugates ? one : other;
+      const V re = real.template sums<how>(run, r), im = imaginary.template sums<how>(run, r);
       const V low = alternate_low(re, im), high = alternate_high(re, im);
       put(r, low_halves(low, high));
       put(r + width / 2, high_halves(low, high));
     }
   }
 };
+
+// add_up_rows() for such rows: put(i, sums) gets the sums themselves.
+template <row_sum how, class Step, class T, class Put, class InTurn>
+ZELK_INLINE void add_up_complex_rows(int64_t i, int64_t end, const csr_matrix<T> &a, const unaligned<T> *x,
+                                     const Put &put, const InTurn &in_turn) {
+  if (end - i <= foreseen_rows) return in_turn(i, end);
+  short_complex_rows<how, Step, T> few;
+  const auto at_once = [&](int64_t i) {
+    if (!few.take(a, i, x)) return false;
+    few.finish([&](int r, auto sums) { put(i + r, sums); });
+    return true;
+  };
+  walk_runs(i, end, few.rows, at_once, in_turn);
+}
 
 } // namespace zelk::ZELK_WIDTH

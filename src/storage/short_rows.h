@@ -9,7 +9,8 @@
 //           row d   . . . . | d d d .
 //                   groups    single entries
 //
-// Groups of four or eight are added while any row has one, then the entries behind them. A dot adds -0: no sum changes.
+// Groups of four or eight are added while any row of the run has one, then the entries behind them. A dot adds -0: no
+// sum changes.
 #pragma once
 
 #include "simd/transpose.h"
@@ -32,8 +33,9 @@ template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[
 
 // A few rows of which each begins where the one before ends, none of them long.
 template <class T> struct row_run {
-  // In longer rows the entries take so much time that a branch a row doesn't count.
-  static constexpr int rows = 32, longest = 63, mean = 40;
+  static constexpr int rows = 32, longest = 63;
+  // In longer rows on average, the entries take so much time that a branch a row doesn't count.
+  static constexpr int mean = sizeof(T) == 16 ? 20 : 40;
   // For an array with an item an entry. The last row may write as many items as the longest, rounded up to a register:
   // at most 71. Behind them there is a blank group of 8.
   static constexpr int room = rows * mean + 80;
@@ -94,14 +96,19 @@ template <class T> struct row_run {
   template <class E, class Of> ZELK_INLINE void for_entries(E *items, const Of &of) const {
     const int64_t longest = reach; // the stores below could change it, for all the compiler knows
     for (int r = 0; r < rows; ++r) {
-      const auto item = broadcast<reg<E>>(of(r));
+      reg<real_of<E>> item;
+      if constexpr (is_complex<E>)
+        item = broadcast_element<decltype(item)>(of(r));
+      else
+        item = broadcast<decltype(item)>(of(r));
       E *const to = items + at[r];
-      for (int64_t p = 0; p < longest; p += lanes<reg<E>>) store(to + p, item);
+      for (int64_t p = 0; p < longest; p += 32 / sizeof(E)) store(to + p, item);
     }
   }
 };
 
-// The processor remembers the lengths of so many rows from one product to the next: then it foresees their branches.
+// In a loop of products, the processor remembers the branches of so many rows, and one by one is the fastest way. Some
+// remember more, but a wrong guess costs more than it gains.
 inline constexpr int64_t foreseen_rows = 4096;
 
 // Goes through the rows first to last - 1: at_once(i) takes a run of rows from row i on, if it can, else in_turn(i,
@@ -128,8 +135,8 @@ enum class addend { number, pair, product };
 // What the entries of a run of rows add, an item an entry. Rows then sit side by side, each in a lane.
 template <addend what, class T> struct run_addends {
   using V = reg<T>;
-  static constexpr int width = lanes<V>, room = row_run<T>::room,
-                       blank = room - 8; // there lies a group that adds nothing
+  static constexpr int width = lanes<V>, room = row_run<T>::room;
+  static constexpr int blank = room - 8; // there lies a group that adds nothing
   static constexpr T no_second = what == addend::product ? 1 : -0.0;
 
   T first[room], second[what == addend::number ? 1 : room];

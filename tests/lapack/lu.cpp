@@ -107,8 +107,8 @@ TEST(lu, solves_with_every_form) {
   for_each_type([](auto type) {
     using T = decltype(type);
     for (int64_t n : {1, 2, 3, 4, 5, 6, 7, 8, 9, 16, 33, 70}) {
-      for (int64_t nrhs : {1, 3, 4, 5, 66}) {
-        if (n > 9 && nrhs > 5) continue;
+      for (int64_t nrhs : {1, 3, 4, 5, 21, 66}) {
+        if (n > 9 && nrhs > 21) continue;
         const int64_t lda = n + 1, ldb = n + 2;
         std::vector<T> a = rough_numbers<T>(lda * (n - 1) + n, n);
         for (int64_t i = 0; i < n; ++i) a[(i * 5 + 2) % n + i * lda] = number<T>(n, 2); // off the diagonal: rows change
@@ -132,6 +132,11 @@ TEST(lu, solves_with_every_form) {
               worst = std::max(worst, std::fabs(double(reinterpret_cast<const real_of<T> *>(&difference)[p])));
           }
           EXPECT_LT(worst, 100 * n * std::numeric_limits<real_of<T>>::epsilon()) << letter << n << " " << nrhs;
+          if (n < 8) continue;
+          const int64_t one = 1; // from order 8 on, a column doesn't depend on the others
+          guarded<T> alone(std::vector<T>(b.begin(), b.begin() + n));
+          getrs(&letter, &n, &one, factors, &lda, ipiv, alone, &ldb, &info);
+          EXPECT_TRUE(same_bits(alone.values(), std::vector<T>(got.begin(), got.begin() + n))) << letter << n;
         }
       }
     }

@@ -67,6 +67,7 @@ TEST(qr, factors_multiply_to_the_matrix) {
                                                                                  {3, 7},
                                                                                  {0, 2},
                                                                                  {33, 20},
+                                                                                 {20, 33},
                                                                                  {40, 40}}) {
       for (const double scale : {1.0, std::ldexp(1.0, smallest - 2)}) { // the smallest ones are subnormal
         const int64_t lda = m + 2, steps = std::min(m, n), lwork = 0;

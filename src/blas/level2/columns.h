@@ -4,7 +4,6 @@
 
 #include "rounding/steps.h"
 #include "simd/sum.h"
-#include "simd/transpose.h"
 
 namespace zelk {
 
@@ -64,7 +63,7 @@ template <class V, class E> ZELK_INLINE complex_sum<V> extended(complex_sum<E> s
 // The lanes of memory that a mask names; zeros in the others, which aren't read.
 template <class V> ZELK_INLINE V load_lanes(const void *p, __m256i mask) {
   if constexpr (sizeof(V) == 32)
-    return V(_mm256_maskload_pd(static_cast<const double *>(p), mask));
+    return V(_mm256_maskload_ps(static_cast<const float *>(p), mask));
   else
     return V(_mm_maskload_ps(static_cast<const float *>(p), _mm256_castsi256_si128(mask)));
 }
@@ -92,50 +91,6 @@ template <int length, class V, int n> ZELK_INLINE void fold_together(const V (&s
       folded[i] = detail::half_runs<length, false>(a, b) + detail::half_runs<length, true>(a, b);
     }
   }
-}
-
-// Folds n registers, each to an n-th of its length: that of register k becomes part k of the result.
-template <class V, int n, int length = lanes<V>> ZELK_INLINE V fold_each(const V (&sums)[n]) {
-  if constexpr (n == 1) {
-    return sums[0];
-  } else {
-    V folded[n / 2];
-    fold_together<length>(sums, folded);
-    return fold_each<V, n / 2, length / 2>(folded);
-  }
-}
-
-// The sums of all columns in one register, side by side, which is as long as each of theirs.
-template <class A, class V, int count> ZELK_INLINE auto side_by_side(const column_sums<A, V, count> &sums) {
-  const auto folded = [&](auto part) __attribute__((always_inline)) {
-    V of[count];
-#pragma GCC unroll 8
-    for (int k = 0; k < count; ++k) of[k] = sums.of[k].*part;
-    return fold_each(of);
-  };
-  if constexpr (is_complex<A>)
-    return complex_sum<V>{folded(&complex_sum<V>::straight), folded(&complex_sum<V>::crossed)};
-  else
-    return plain_sum<V>{folded(&plain_sum<V>::value)};
-}
-
-// Each of them again in the first lanes of a full register.
-template <class V, class A, class Sum> ZELK_INLINE auto one_by_one(const Sum &sums) {
-  constexpr int count = Sum::width / parts<A>;
-  const auto alone = [](auto v, auto &each, auto part) __attribute__((always_inline)) {
-    decltype(v) of[count] = {v};
-    transpose<parts<A>>(of);
-#pragma GCC unroll 4
-    for (int k = 0; k < count; ++k) each.of[k].*part = extended<V>(of[k]);
-  };
-  column_sums<A, V, count> each;
-  if constexpr (is_complex<A>) {
-    alone(sums.straight, each, &complex_sum<V>::straight);
-    alone(sums.crossed, each, &complex_sum<V>::crossed);
-  } else {
-    alone(sums.value, each, &plain_sum<V>::value);
-  }
-  return each;
 }
 
 // What came of a column: the sum of its elements, conjugated or not, times those of the vector.
@@ -244,9 +199,10 @@ template <class A, class T, update how, int count, class X, bool fetches = false
     V a[count];
 #pragma GCC unroll 8
     for (int k = 0; k < count; ++k) {
-      a[k] = load_column<V>(column[k], i);
+      V next = load_column<V>(column[k], i); // the array itself must stay out of the asm's sight
       if constexpr (is_complex<A> || (sums > 0 && how != update::none && !fetches))
-        asm("" : "+x"(a[k])); // or every use loads it
+        asm("" : "+x"(next)); // or every use loads it
+      a[k] = next;
     }
     if constexpr (sums > 0) {
       const V vx = x.template load<V>(i);
@@ -260,8 +216,7 @@ template <class A, class T, update how, int count, class X, bool fetches = false
 } // namespace detail
 
 // `rows` rows of `count` columns. Each adds its elements times its factor to y, and sums up its elements times those of
-// x, which it returns, folded to `last` lanes; `start` is where the sums begin. Rows that don't fill these are left
-// out.
+// x, which it returns, folded to `last` lanes; `start` is where the sums begin. Rows that can't fill them stay out.
 template <update how, int count, int last, bool fetches = false, class A, class T, class X, class S> ZELK_INLINE auto
 sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start, const A *coming = nullptr) {
   using R = real_of<T>;
@@ -277,21 +232,6 @@ sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S st
 template <update how, int count, class A, class T, class X, class S>
 ZELK_INLINE auto sweep(int64_t rows, const columns<const A> &a, const T *factors, X x, T *y, S start) {
   return sweep<how, count, parts<T>>(rows, a, factors, x, y, start);
-}
-
-// Sweeps over most of the rows, tells how many, and fetches the next columns meanwhile, one after the other: memory
-// serves one run of addresses far faster than several at once.
-template <update how, int count, class T, class S>
-ZELK_INLINE int64_t sweep_and_fetch(int64_t rows, const columns<const T> &a, const T *factors, const T *x, T *y,
-                                    S &sums) {
-  constexpr int width = S::width / parts<T>;
-  const int64_t share = rows / (count * width) * width;
-  for (int k = 0; k < count; ++k) {
-    const int64_t i = k * share;
-    sums = sweep<how, count, S::width, true>(share, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sums,
-                                             a[count + k]);
-  }
-  return count * share;
 }
 
 // Only the update.

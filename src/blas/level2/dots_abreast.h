@@ -1,19 +1,23 @@
-// Dot products of eight real columns with one vector. Their sums fold together: each step makes one register of two,
-// with half as many lanes for each column, so that all eight fold in seven additions, with the bits of column_sums.
+// Dot products of several columns with one vector. Their sums fold together: each step makes one register of two, with
+// half as many lanes for each column, and the bits of column_sums.
 #pragma once
 
 #include "blas/level2/columns.h"
 
 namespace zelk {
 
-// Each register holds the sums of `together` columns.
-template <class V, int together = 1> struct sums_abreast {
-  static constexpr int width = lanes<V> / together, registers = 8 / together;
-  V of[registers];
+template <class T> inline constexpr int columns_abreast = is_complex<T> ? 4 : 8;
+
+// Each register holds the sums of `together` columns; complex ones have two kinds of sums (see complex_sum).
+template <class T, int together = 1> struct sums_abreast {
+  using V = reg<real_of<T>>;
+  static constexpr int width = lanes<V> / together, registers = columns_abreast<T> / together;
+  V of[parts<T>][registers];
 
   ZELK_INLINE auto fold() const {
-    sums_abreast<V, 2 * together> half;
-    fold_together<width>(of, half.of);
+    sums_abreast<T, 2 * together> half;
+#pragma GCC unroll 2
+    for (int part = 0; part < parts<T>; ++part) fold_together<width>(of[part], half.of[part]);
     return half;
   }
 
@@ -21,24 +25,47 @@ template <class V, int together = 1> struct sums_abreast {
   static constexpr int column(int r, int lane) {
     constexpr int quarter = together / 2;
     const int place = lane / width;
-    return together == 1 ? r : r * quarter + place % quarter + place / quarter * 4;
+    return together == 1 ? r : r * quarter + place % quarter + place / quarter * (columns_abreast<T> / 2);
+  }
+
+  // What came of the columns, after the last fold.
+  template <bool conjugates> ZELK_INLINE void put(T *all) const {
+    V sum[registers];
+#pragma GCC unroll 2
+    for (int r = 0; r < registers; ++r) {
+      if constexpr (is_complex<T>)
+        sum[r] = totals<T, conjugates>(complex_sum<V>{of[0][r], of[1][r]});
+      else
+        sum[r] = of[0][r];
+    }
+    if constexpr (registers == 1) {
+      store(all, sum[0]);
+    } else {
+      store(all, low_halves(sum[0], sum[1]));
+      store(all + columns_abreast<T> / 2, high_halves(sum[0], sum[1]));
+    }
   }
 };
 
 // Adds rows i, i + 1 ... of all columns, as many as a column has lanes.
-template <class R> struct dots_abreast {
-  const R *column[8];
-  const R *x;
+template <class T, class X> struct dots_abreast {
+  using R = real_of<T>;
+  const R *column[columns_abreast<T>];
+  X x;
 
-  template <class V, int together> ZELK_INLINE void operator()(sums_abreast<V, together> &sum, int64_t i) const {
-    constexpr int width = sums_abreast<V, together>::width;
-    using piece = reg<R, width>;
-    const V vx = repeat<V>([&](int) { return load<piece>(x + i); });
+  template <int together> ZELK_INLINE void operator()(sums_abreast<T, together> &sum, int64_t i) const {
+    using sums = sums_abreast<T, together>;
+    using V = reg<R>;
+    using piece = reg<R, sums::width>;
+    const V vx = repeat<V>([&](int) { return x.template load<piece>(i); });
 #pragma GCC unroll 8
-    for (int r = 0; r < 8 / together; ++r) {
-      const V a =
-          repeat<V>([&](int lane) { return load<piece>(column[sums_abreast<V, together>::column(r, lane)] + i); });
-      sum.of[r] = fma(a, vx, sum.of[r]);
+    for (int r = 0; r < sums::registers; ++r) {
+      V a = repeat<V>([&](int lane) { return load<piece>(column[sums::column(r, lane)] + i); });
+      if constexpr (is_complex<T>) {
+        asm("" : "+x"(a)); // or every use loads it
+        sum.of[1][r] = fma(a, swap_pairs(vx), sum.of[1][r]);
+      }
+      sum.of[0][r] = fma(a, vx, sum.of[0][r]);
     }
   }
 
@@ -54,18 +81,18 @@ private:
   }
 };
 
-// sums[k] := the dot product of column k with x.
-template <class R> ZELK_INLINE void dots_of_eight(int64_t n, const dots_abreast<R> &add, R *sums) {
-  sums_abreast<reg<R>> start;
+// The sums of the first columns of `a`, `rows` elements each.
+template <class T, class X> ZELK_INLINE auto sum_abreast(int64_t rows, const columns<const T> &a, X x) {
+  dots_abreast<T, X> add{{}, x};
+  sums_abreast<T> start;
 #pragma GCC unroll 8
-  for (int k = 0; k < 8; ++k) start.of[k] = reg<R>{}; // one by one, so that they never lie in memory
-  const auto total = sum_in_halves<1>(start, n, add);
-  if constexpr (is_single<R>) {
-    store(sums, total.of[0]);
-  } else {
-    store(sums, low_halves(total.of[0], total.of[1]));
-    store(sums + 4, high_halves(total.of[0], total.of[1]));
+  for (int k = 0; k < columns_abreast<T>; ++k) {
+    add.column[k] = reinterpret_cast<const real_of<T> *>(a[k]);
+#pragma GCC unroll 2
+    for (int part = 0; part < parts<T>; ++part)
+      start.of[part][k] = reg<real_of<T>>{}; // one by one, so that they never lie in memory
   }
+  return sum_in_halves<parts<T>>(start, rows * parts<T>, add);
 }
 
 } // namespace zelk

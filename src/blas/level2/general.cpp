@@ -79,21 +79,22 @@ static void add_rows(int64_t m, int64_t n, T alpha, const columns<const A> &a, v
 template <class A, class T, class X> static void add_dot_products(transposition op, int64_t m, int64_t n, T alpha,
                                                                   const columns<const A> &a, X x, vector_view<T> y) {
   const auto add = [&]<int size>(std::integral_constant<int, size>, int64_t j) __attribute__((always_inline)) {
-    if constexpr (size == 8 && !is_complex<T>) {
-      T sums[8];
-      dots_abreast<T> add{{}, x.x};
-      const columns<const A> group = a.from(0, j);
-#pragma GCC unroll 8
-      for (int k = 0; k < 8; ++k) add.column[k] = group[k];
-      dots_of_eight(m, add, sums);
+    if constexpr (size == columns_abreast<T> && std::is_same_v<A, T> && std::is_same_v<X, contiguous<T>>) {
+      T sums[size];
+      const auto all = sum_abreast(m, a.from(0, j), x);
+      if (op == transposition::conjugated)
+        all.template put<true>(sums);
+      else
+        all.template put<false>(sums);
       if (y.inc == 1) {
+        using V = reg<real_of<T>>;
 #pragma GCC unroll 2
-        for (int k = 0; k < 8; k += full_lanes<T>) {
+        for (int k = 0; k < size; k += lanes<V> / parts<T>) {
           T *const to = y.first + j + k;
-          store(to, fma(broadcast<reg<T>>(alpha), load<reg<T>>(sums + k), load<reg<T>>(to)));
+          store(to, add_scaled<T>(load<V>(to), alpha, load<V>(sums + k)));
         }
       } else {
-        for (int k = 0; k < 8; ++k) y[j + k] = add_scaled<T>(y[j + k], alpha, sums[k]);
+        for (int k = 0; k < size; ++k) y[j + k] = add_scaled<T>(y[j + k], alpha, sums[k]);
       }
       return;
     }

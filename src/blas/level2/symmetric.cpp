@@ -26,6 +26,66 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
   }
 }
 
+// Folds n registers, each to an n-th of its length: that of register k becomes part k of the result.
+template <class V, int n, int length = lanes<V>> static ZELK_INLINE V fold_each(const V (&sums)[n]) {
+  if constexpr (n == 1) {
+    return sums[0];
+  } else {
+    V folded[n / 2];
+    fold_together<length>(sums, folded);
+    return fold_each<V, n / 2, length / 2>(folded);
+  }
+}
+
+// The sums of all columns in one register, side by side, which is as long as each of theirs.
+template <class A, class V, int count> static ZELK_INLINE auto side_by_side(const column_sums<A, V, count> &sums) {
+  const auto folded = [&](auto part) __attribute__((always_inline)) {
+    V of[count];
+#pragma GCC unroll 8
+    for (int k = 0; k < count; ++k) of[k] = sums.of[k].*part;
+    return fold_each(of);
+  };
+  if constexpr (is_complex<A>)
+    return complex_sum<V>{folded(&complex_sum<V>::straight), folded(&complex_sum<V>::crossed)};
+  else
+    return plain_sum<V>{folded(&plain_sum<V>::value)};
+}
+
+// Each of them again in the first lanes of a full register.
+template <class V, class A, class Sum> static ZELK_INLINE auto one_by_one(const Sum &sums) {
+  constexpr int count = Sum::width / parts<A>;
+  const auto alone = [](auto v, auto &each, auto part) __attribute__((always_inline)) {
+    decltype(v) of[count] = {v};
+    transpose<parts<A>>(of);
+#pragma GCC unroll 4
+    for (int k = 0; k < count; ++k) each.of[k].*part = extended<V>(of[k]);
+  };
+  column_sums<A, V, count> each;
+  if constexpr (is_complex<A>) {
+    alone(sums.straight, each, &complex_sum<V>::straight);
+    alone(sums.crossed, each, &complex_sum<V>::crossed);
+  } else {
+    alone(sums.value, each, &plain_sum<V>::value);
+  }
+  return each;
+}
+
+// Sweeps over most of the rows, tells how many, and fetches the next columns meanwhile, one after the other: memory
+// serves one run of addresses far faster than several at once.
+template <update how, int count, class T, class S> static __attribute__((noinline)) int64_t
+sweep_and_fetch(int64_t rows, const columns<const T> &a, const T *factors, const T *x, T *y, S &sums) {
+  constexpr int width = S::width / parts<T>;
+  const int64_t share = rows / (count * width) * width;
+  S sum = sums;
+  for (int k = 0; k < count; ++k) {
+    const int64_t i = k * share;
+    sum =
+        sweep<how, count, S::width, true>(share, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sum, a[count + k]);
+  }
+  sums = sum;
+  return count * share;
+}
+
 // As many columns as are added up together. Their sums stand side by side in one register.
 template <class T> inline constexpr int group_size = is_complex<T> ? 2 : 4;
 template <class T> using group_register = elements<T, group_size<T>>;
@@ -56,8 +116,8 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
 }
 
 // A whole group from column j on, with which row 0 of `a` begins.
-template <bool upper, bool fetches, class T>
-static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<const T> &a, const T *x, T *y) {
+template <bool upper, class T> static ZELK_INLINE void add_group(bool far, int64_t m, int64_t j, T alpha,
+                                                                 const columns<const T> &a, const T *x, T *y) {
   constexpr int count = group_size<T>;
   using V = reg<real_of<T>>;
   using Q = group_register<T>;
@@ -71,7 +131,11 @@ static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<c
   }
   int64_t i = upper ? 0 : j + count;
   const int64_t end = upper ? j : m, rest = (end - i) & (count - 1);
-  if constexpr (fetches) i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), factors, x + i, y + i, sums);
+  if (far) {
+    column_sums<T, V, count> most = sums;
+    i += sweep_and_fetch<update::sum, count>(end - i, a.from(i, 0), factors, x + i, y + i, most);
+    sums = most;
+  }
   const auto folded =
       sweep<update::sum, count, lanes<Q>>(end - rest - i, a.from(i, 0), factors, contiguous<T>(x + i), y + i, sums);
   i = end - rest;
@@ -92,13 +156,14 @@ static ZELK_INLINE void add_group(int64_t m, int64_t j, T alpha, const columns<c
 }
 
 // y := alpha * A * x + y with the columns offset to offset + n - 1 of a matrix of order m.
-template <bool upper, bool fetches, class T> static void
-add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, const columns<const T> &a, const T *x, T *y) {
+template <bool upper, class T> static void add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha,
+                                                                const columns<const T> &a, const T *x, T *y) {
   if (m < 1) return;
   using V = reg<real_of<T>>;
+  const bool far = m * m * int64_t(sizeof(T)) > 32 << 20; // from the caches, columns come in time by themselves
   columns<const T> group = a.from(0, offset);
   for (; n >= group_size<T>; n -= group_size<T>, offset += group_size<T>) {
-    add_group<upper, fetches>(m, offset, alpha, group, x, y);
+    add_group<upper>(far, m, offset, alpha, group, x, y);
     group = group.from(0, group_size<T>);
   }
   const auto add = [&]<int count>(std::integral_constant<int, count>, int64_t j) {
@@ -130,11 +195,10 @@ add_columns_and_rows(int64_t m, int64_t n, int64_t offset, T alpha, const column
 
 template <class T> static void add_share(bool upper, int64_t m, int64_t n, int64_t offset, T alpha,
                                          const columns<const T> &a, const T *x, T *y) {
-  const bool far = m * m * int64_t(sizeof(T)) > 32 << 20; // from the caches, columns come in time by themselves
-  const auto add = upper ? far ? add_columns_and_rows<true, true, T> : add_columns_and_rows<true, false, T>
-                   : far ? add_columns_and_rows<false, true, T>
-                         : add_columns_and_rows<false, false, T>;
-  add(m, n, offset, alpha, a, x, y);
+  if (upper)
+    add_columns_and_rows<true>(m, n, offset, alpha, a, x, y);
+  else
+    add_columns_and_rows<false>(m, n, offset, alpha, a, x, y);
 }
 
 // Without memory for copies: the triangles on the diagonal through the stack, the rectangle beside each of them twice.

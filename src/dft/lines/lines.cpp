@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dense/copies.h"
+#include "kpx/kpx.h"
 
 namespace zelk::dft {
 
@@ -17,6 +18,10 @@ int64_t room_for(int64_t bytes) {
 
 // Numbers are only moved, so their bytes decide.
 template <class T> void copy(int64_t count, int64_t length, const line_set &to, const line_set &from) {
+  if (count == 1 && length <= 128) { // sooner moved than a block is taken apart
+    for (int64_t i = 0; i < length; ++i) store(to.p + i * to.step, load<T>(from.p + i * from.step));
+    return;
+  }
   const auto matrix = [](const line_set &set) {
     return strided<T>(reinterpret_cast<T *>(set.p), 0).with(set.distance, set.step);
   };
@@ -107,8 +112,12 @@ int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t count,
                   const line_set &to) {
   if (count <= 0) return DFT_OK;
   if (runs_in_place(kernel, from) && runs_in_place(kernel, to)) {
+    const int64_t bytes = from.length * from.element;
+    const bool far = count * bytes > 2 << 20; // beyond the second cache
     for (int64_t i = 0; i < count; ++i) {
-      const int32_t status = run_kernel(kernel, from, from.p + i * from.distance, to, to.p + i * to.distance);
+      char *const p = from.p + i * from.distance, *const q = to.p + i * to.distance;
+      if (far) kpx_next = {p + from.distance, q + to.distance, i + 1 < count ? bytes : 0};
+      const int32_t status = run_kernel(kernel, from, p, to, q);
       if (status) return status;
     }
     return DFT_OK;

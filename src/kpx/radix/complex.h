@@ -26,24 +26,59 @@ static void run_stage(const kpx_dft_spec<T> &spec, int32_t stage, const T *src, 
   with_radix<T, 2, 3, 4, 5, 7, 11, 13>(f.radix, f.direct_table, pass);
 }
 
-// Leaves in dst, in the working format, the transforms that `stage` combines. What fits the cache is swept pass by
-// pass; longer transforms are finished one after the other.
-template <kpx_dir dir, class T, class Source>
-static void kpx_dft_mixed_rec(const kpx_dft_spec<T> &spec, int32_t stage, Source src, T *dst) {
+// What fits the cache is swept pass by pass; longer transforms are finished one after the other.
+template <class T> static bool is_long(const kpx_dft_spec<T> &spec, int32_t stage) {
   const kpx_dft_factor &f = spec.factors[stage];
-  const int32_t top = spec.factor_top;
-  if (stage == top) {
-    run_first_pass<dir>(spec, src, dst, 1);
-  } else if (int64_t(f.radix) * f.rest > kpx_limits<T>::sweep) {
-    for (int32_t r = 0; r < f.radix; ++r) {
-      T *row = dst + int64_t(r) * 2 * f.rest;
-      kpx_dft_mixed_rec<dir>(spec, stage + 1, src + int64_t(r) * f.stride, row);
-      run_stage<dir>(spec, stage + 1, row, work_output<T>{row}, 1);
+  return stage < spec.factor_top && int64_t(f.radix) * f.rest > kpx_limits<T>::sweep;
+}
+
+// The transforms that a stage combines begin at neighbouring elements of the source, and so share its cache lines.
+template <class T> struct neighbours {
+  const kpx_dft_spec<T> &spec;
+  int32_t stage;
+  int32_t count = spec.factors[stage].stride;
+
+  // Calls body(i, result) for each, whose results lie apart from `dst` on.
+  template <class Body> void each(T *dst, const Body &body) const {
+    for (int32_t i = 0; i < count; ++i) {
+      int64_t place = 0;
+      for (const kpx_dft_factor *f = spec.factors; f < spec.factors + stage; ++f)
+        place += i / f->stride % f->radix * int64_t(f->rest);
+      body(i, dst + 2 * place);
     }
-  } else {
-    run_first_pass<dir>(spec, src, dst, spec.factors[top].batch);
-    for (int32_t k = top; k > stage; --k) run_stage<dir>(spec, k, dst, work_output<T>{dst}, spec.factors[k].batch);
   }
+};
+
+// Leaves in dst, in the working format, what `stage` combines, for all neighbours together. `next` is read after them.
+template <kpx_dir dir, class T, class Source>
+static void kpx_dft_mixed_rec(const neighbours<T> &all, int32_t stage, Source src, T *dst, Source next) {
+  const kpx_dft_spec<T> &spec = all.spec;
+  const kpx_dft_factor &f = spec.factors[stage];
+  if (is_long(spec, stage)) {
+    for (int32_t r = 0; r < f.radix; ++r, src = src + f.stride, dst += 2 * int64_t(f.rest)) {
+      kpx_dft_mixed_rec<dir>(all, stage + 1, src, dst, r + 1 < f.radix ? src + f.stride : next);
+      all.each(dst, [&](int32_t, T *row) { run_stage<dir>(spec, stage + 1, row, work_output<T>{row}, 1); });
+    }
+    return;
+  }
+  constexpr int64_t far = 8 << 20; // bytes: below, asking ahead costs more than it gains
+  const int32_t top = spec.factor_top;
+  const int64_t n = int64_t(f.radix) * f.rest, asked = n * f.stride * int64_t(2 * sizeof(T)) > far ? n : 0;
+  all.each(dst, [&](int32_t i, T *row) {
+    for (int64_t e = asked * i / all.count; e < asked * (i + 1) / all.count; ++e) fetch(next + e * f.stride, all.count);
+    run_first_pass<dir>(spec, src + i, row, spec.factors[top].batch);
+    for (int32_t k = top; k > stage; --k) run_stage<dir>(spec, k, row, work_output<T>{row}, spec.factors[k].batch);
+  });
+}
+
+// Leaves in dst, in the working format, what the last stage combines.
+template <kpx_dir dir, class T, class Source>
+static void run_plan(const kpx_dft_spec<T> &spec, Source src, T *dst) {
+  constexpr int64_t together = 128 / (2 * sizeof(T)); // neighbours in two cache lines
+  int32_t stage = 0;
+  while (is_long(spec, stage) && spec.factors[stage].stride < together) ++stage;
+  kpx_dft_mixed_rec<dir>(neighbours<T>{spec, stage}, stage, src, dst, src);
+  for (; stage > 0; --stage) run_stage<dir>(spec, stage, dst, work_output<T>{dst}, spec.factors[stage].stride);
 }
 
 // ---- short lengths ----
@@ -79,6 +114,7 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
   constexpr const kpx_dft_spec<T> &plan = short_plan<T, n>;
   constexpr int top = plan.factor_top;
   alignas(32) T data[2 * n];
+  kpx_line none = {};
 
   constexpr const kpx_dft_factor &last = plan.factors[top];
   constexpr int count = last.radix, together = transforms_abreast<T>;
@@ -101,7 +137,7 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
     constexpr const kpx_dft_factor &f = plan.factors[k];
     const auto pass = [&](auto out) {
       kpx_dft_pass<dir>(known_radix<f.radix, T>(spec.factors[k].direct_table), data, out, f.rest, f.batch,
-                        static_cast<const T *>(spec.factors[k].twiddles));
+                        static_cast<const T *>(spec.factors[k].twiddles), none);
     };
     if constexpr (k > 0)
       pass(work_output<T>{data});
@@ -140,7 +176,7 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec
     return;
   }
   T *data = src == dst ? static_cast<T *>(work) : dst;
-  kpx_dft_mixed_rec<dir>(*spec, 0, interleaved_source<T>{src}, data);
+  run_plan<dir>(*spec, interleaved_source<T>{src}, data);
   if (kpx_grouped<T>(spec->factors[0].rest))
     run_stage<dir>(*spec, 0, data, natural_output<T>{dst}, 1);
   else
@@ -150,7 +186,7 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_c(const kpx_dft_spec<T> *spec
 template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *spec, const T *src_re, const T *src_im,
                                                          T *dst_re, T *dst_im, void *work) {
   T *data = static_cast<T *>(work);
-  kpx_dft_mixed_rec<dir>(*spec, 0, split_source<T>{src_re, src_im}, data);
+  run_plan<dir>(*spec, split_source<T>{src_re, src_im}, data);
   run_stage<dir>(*spec, 0, data, split_output<T>{dst_re, dst_im}, 1);
 }
 

@@ -16,9 +16,14 @@
 
 namespace zelk {
 
-// Elements in a group, which are also the lanes of half a register.
+// Columns in half a register.
 template <class T> inline constexpr int group = kpx_limits<T>::group;
 template <class T> using half_reg = reg<T, group<T>>;
+
+// Stands for the distance of two records where there is one only, a group as wide as a register.
+struct one_record {
+  operator int64_t() const { return 0; }
+};
 
 // ---- where a pass writes: row by row, element by element ----
 
@@ -31,6 +36,10 @@ template <class T> struct split_output { T *re, *im; };
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, cnum<reg<T>> x) {
   store(out.to + 2 * e, low_halves(x.re, x.im));
   store(out.to + 2 * e + apart, high_halves(x.re, x.im));
+}
+template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, one_record, cnum<reg<T>> x) {
+  store(out.to + 2 * e, x.re);
+  store(out.to + 2 * e + lanes<reg<T>>, x.im);
 }
 template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
   store(out.to + 2 * e, join(x.re, x.im));
@@ -79,6 +88,17 @@ template <class T> struct split_source {
   split_source operator+(int64_t e) const { return {re + e, im + e}; }
 };
 
+// Asks for `count` neighbours.
+template <class T> ZELK_INLINE void fetch(const T *p, int64_t count) {
+  for (int64_t i = 0; i < count - 1; i += 64 / sizeof(T)) _mm_prefetch(p + i, _MM_HINT_T0);
+  _mm_prefetch(p + count - 1, _MM_HINT_T0);
+}
+template <class T> ZELK_INLINE void fetch(interleaved_source<T> src, int64_t count) { fetch(src.p, 2 * count); }
+template <class T> ZELK_INLINE void fetch(split_source<T> src, int64_t count) {
+  fetch(src.re, count);
+  fetch(src.im, count);
+}
+
 template <class T> ZELK_INLINE reg<T, 2> one_at(interleaved_source<T> src) { return load<reg<T, 2>>(src.p); }
 template <class T> ZELK_INLINE reg<T, 2> one_at(split_source<T> src) {
   return reg<T, 2>{load<T>(src.re), load<T>(src.im)};
@@ -100,8 +120,7 @@ ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
 }
 
 // The columns that C holds, from one record or, `apart` numbers from each other, two.
-// `in_halves` takes neighbours in two loads as well.
-template <class C, bool in_halves = false> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
+template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
   using T = typename C::real;
   using H = half_reg<T>;
   if constexpr (std::is_same_v<C, cnum<reg<T>>>) {
@@ -110,10 +129,13 @@ template <class C, bool in_halves = false> ZELK_INLINE C columns_at(const typena
   } else if constexpr (std::is_same_v<C, cnum<H>>) {
     return {load<H>(p), load<H>(p + group<T>)};
   } else if constexpr (std::is_same_v<C, inum<reg<T>>>) {
-    return {apart == group<T> && !in_halves ? load<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
+    return {apart == group<T> ? load_once<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
   } else {
-    return {load<decltype(C::v)>(p)};
+    return {load_once<decltype(C::v)>(p)};
   }
+}
+template <class C> ZELK_INLINE C columns_at(const typename C::real *p, one_record) {
+  return load_parts<reg<typename C::real>>(p);
 }
 
 // ---- the radix of a pass ----
@@ -194,14 +216,16 @@ template <class T, class Out> struct pass_data {
 };
 
 // The butterfly of as many columns as C holds, from column j of the block that begins at element `at`. Full registers
-// take two records, `apart` numbers from each other, of the data and of the twiddles. All inputs are read before the
-// first output is written: a pass may work in place. Column 0 of an odd number isn't twiddled.
-template <kpx_dir dir, class C, bool joined = false, bool twiddled = true, class Radix, class T, class Out>
+// take one record, or two that are `apart` numbers from each other, of the data and of the twiddles. All inputs are read
+// before the first output is written: a pass may work in place. Column 0 of an odd number isn't twiddled.
+template <kpx_dir dir, class C, bool joined = false, bool twiddled = true, class Radix, class T, class Out,
+          class Apart = int64_t>
 ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
-                                   int64_t apart = 0, int64_t twiddles_apart = 0) {
+                                   Apart apart = {}, Apart twiddles_apart = {}) {
   constexpr bool fixed = !std::is_same_v<Radix, any_radix<T>>;
   constexpr bool parts = shape_of<C> == wide_parts || shape_of<C> == narrow_parts;
-  constexpr int record = parts ? 2 * group<T> : fixed ? group<T> : 2;
+  constexpr int half = parts ? 2 * group<T> : fixed ? group<T> : 2;
+  constexpr int record = std::is_same_v<Apart, one_record> ? 2 * half : half;
   const T *twiddles = pass.twiddles + j * 2 * radix.twiddled_rows;
   const auto twiddle_at = ZELK_EACH(int r) {
     if constexpr (fixed || parts || !twiddled) {
@@ -216,9 +240,7 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
     }
   };
   const auto get = ZELK_EACH(int r) {
-    // Without registers to spare, the compiler would read a whole one again for every use.
-    constexpr bool in_halves = sizeof(T) == 8 && fixed && Radix::longest > 7;
-    const C x = columns_at<C, in_halves>(pass.src + 2 * (at + j + r * pass.m), apart);
+    const C x = columns_at<C>(pass.src + 2 * (at + j + r * pass.m), apart);
     if constexpr (twiddled)
       return r > 0 ? pass_twiddle<Radix, dir, joined>(twiddle_at(r), x) : x;
     else
@@ -230,7 +252,8 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 
 // `blocks` blocks of m columns, all with the same twiddles.
 template <kpx_dir dir, class Radix, class T, class Out>
-void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles) {
+void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles,
+                  kpx_line &next = kpx_next) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
@@ -250,8 +273,18 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
         ZELK_EACH(int64_t at, int64_t apart) { butterfly_columns<dir, full, true>(radix, pass, at, 0, apart); });
     return;
   }
+  if (kpx_group<T>(m) == 2 * g) {
+    for (int64_t at = 0; at < blocks * size; at += size) {
+      for (int64_t j = 0; j < m; j += 2 * g) {
+        next.ask((radix.length + 3) / 4);
+        butterfly_columns<dir, full>(radix, pass, at, j, one_record());
+      }
+    }
+    return;
+  }
   const bool grouped = kpx_grouped<T>(m), joined = join_pairs && !grouped && blocks > 1;
   for (int64_t at = 0; at < blocks * size; at += size) {
+    next.ask(int(size * sizeof(T) / 128 + 1));
     int64_t j = 0;
     if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
@@ -294,6 +327,19 @@ ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const
   constexpr int first = n % 2;                   // column 0 of an odd radix stands alone
   const auto put = ZELK_EACH(int i, int q, auto v) { store(to + 2 * (n * place(i) + q), v); };
   const auto column = ZELK_EACH(int q) { return reg<double>(x[q].v); };
+  if constexpr (kpx_group<T>(n) == 2 * group<T>) {
+    constexpr int width = lanes<reg<T>>;
+#pragma GCC unroll 4
+    for (int q = 0; q < n; q += width) {
+      reg<T> parts[width];
+#pragma GCC unroll 8
+      for (int i = 0; i < width; ++i) parts[i] = x[q + i].v;
+      transpose(parts);
+#pragma GCC unroll 8
+      for (int i = 0; i < width; ++i) put(i / 2, q + i % 2 * (width / 2), parts[i]);
+    }
+    return;
+  }
   if constexpr (first) put_lanes(n, to, place, 0, x[0]);
 #pragma GCC unroll 16
   for (int q = first; q + together <= n; q += together) {

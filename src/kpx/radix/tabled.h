@@ -72,9 +72,6 @@ template <class X> struct two_halves {
 
 template <class X> using halves = std::conditional_t<sizeof(X) < 32, joined_halves<X>, two_halves<X>>;
 
-// Keeps a value in its registers: the compiler would load it again for every use.
-template <class V> ZELK_INLINE void keep(V &v) { asm("" : "+x"(v)); }
-template <class V> ZELK_INLINE void keep(cnum<V> &x) { keep(x.re), keep(x.im); }
 template <class V> ZELK_INLINE void keep(joined_halves<V> &pair) { keep(pair.v); }
 template <class X> ZELK_INLINE void keep(two_halves<X> &pair) { keep(pair.sum), keep(pair.difference); }
 

@@ -54,6 +54,7 @@ static real_of<T> pivot_left(const square<T> &a, int64_t k, const T *x, int64_t 
 // The same for columns from `from` to `end`, of which the elements in row k are reduced: every column's four sums lie
 // in lanes, then the columns do.
 template <imaginary how, class T> static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
+  if (k == 0) return;
   using R = real_of<T>;
   using V = reg<R>;
   constexpr int count = lanes<V>, far = sizeof(R) == 8 ? 1 : 2;
@@ -104,32 +105,49 @@ template <imaginary how, class T> static void minus_dots(const square<T> &a, int
   }
 }
 
-// Takes columns times their element of a row from c, several registers of rows at a time: rule(sum, element, column, r)
+// A register of rows, or as many as there are.
+template <class V, class T> ZELK_INLINE split<V> load_rows(const T *p, int64_t rows) {
+  if constexpr (lanes<V> != 1) {
+    if (rows < lanes<V>) return load_split_part<V>(p, rows);
+  }
+  return load_split<V>(p);
+}
+template <class V, class T> ZELK_INLINE void store_rows(T *p, split<V> x, int64_t rows) {
+  if constexpr (lanes<V> != 1) {
+    if (rows < lanes<V>) return store_split_part(p, x, rows);
+  }
+  store_split(p, x);
+}
+
+// Takes columns times their element of a row from c, `high` registers of rows at a time: rule(sum, element, column, r)
 // for register r of them.
-template <int high, class T, class Rule>
+template <int high, class V, class T, class Rule>
 static void minus_strip(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
-  using V = reg<real_of<T>>;
   constexpr int64_t count = lanes<V>;
-  const bool whole = rows >= high * count;
+  if (high > 1) rows = count;
   split<V> sum[high];
 #pragma GCC unroll 4
-  for (int r = 0; r < high; ++r) sum[r] = whole ? load_split<V>(c + r * count) : load_split_part<V>(c, rows);
+  for (int r = 0; r < high; ++r) sum[r] = load_rows<V>(c + r * count, rows);
   for (int64_t s = 0; s < steps; ++s, row += lda, l += lda) {
     const split<V> element = spread_parts<V>(row);
 #pragma GCC unroll 4
-    for (int r = 0; r < high; ++r)
-      rule(sum[r], element, whole ? load_split<V>(l + r * count) : load_split_part<V>(l, rows), r);
+    for (int r = 0; r < high; ++r) rule(sum[r], element, load_rows<V>(l + r * count, rows), r);
   }
 #pragma GCC unroll 4
-  for (int r = 0; r < high; ++r) whole ? store_split(c + r * count, sum[r]) : store_split_part(c, sum[r], rows);
+  for (int r = 0; r < high; ++r) store_rows(c + r * count, sum[r], rows);
 }
 template <int high, class T, class Rule>
 static void minus_columns(int64_t rows, int64_t steps, const T *row, const T *l, int64_t lda, T *c, const Rule &rule) {
-  constexpr int64_t step = high * lanes<reg<real_of<T>>>;
+  using V = reg<real_of<T>>;
+  constexpr int64_t step = high * lanes<V>;
+  if (steps == 0) return;
   for (; high == 1 ? rows > 0 : rows >= step; rows -= step, l += step, c += step)
-    minus_strip<high>(rows, steps, row, l, lda, c, rule);
+    minus_strip<high, V>(rows, steps, row, l, lda, c, rule);
   if constexpr (high > 1) minus_columns<high / 2>(rows, steps, row, l, lda, c, rule);
 }
+
+// Not worth a register.
+template <class T> static bool is_tiny(const square<T> &x) { return x.n < 8; }
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) {
   using enum imaginary;
@@ -139,10 +157,13 @@ template <class T> static void factor_small(const square<T> &x, bool upper, int6
         [&](int64_t k) { minus_dots<rounded>(x, k, k + 1, x.n); });
   } else {
     const auto reduce = [&](int64_t k) { return pivot_left<apart, rounded>(x, k, x.at(k, 0), x.lda); };
-    factor(x, false, info, reduce, [&](int64_t k) {
-      minus_columns<4>(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k),
-                       [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); });
-    });
+    const auto rule = [](auto &sum, auto own, auto other, int) { subtract<apart>(sum, own, other); };
+    const auto finish = [&](int64_t k) {
+      for (int64_t i = k + 1; is_tiny(x) && i < x.n; ++i)
+        minus_strip<1, real_of<T>>(1, k, x.at(k, 0), x.at(i, 0), x.lda, x.at(i, k), rule);
+      if (!is_tiny(x)) minus_columns<4>(x.n - k - 1, k, x.at(k, 0), x.at(k + 1, 0), x.lda, x.at(k + 1, k), rule);
+    };
+    factor(x, false, info, reduce, finish);
   }
 }
 
@@ -161,15 +182,14 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) {
       subtract<fused>(sum, own, other);
       sum.im = (place >= 1) & (place <= 4) ? more.im : sum.im;
     });
-    using V = reg<real_of<T>>;
-    for (int64_t i = k + grouped; i < x.n; i += lanes<V>) {
-      const auto rows = [=](int64_t l) {
-        return x.n - i < lanes<V> ? load_split_part<V>(x.at(i, l), x.n - i) : load_split<V>(x.at(i, l));
-      };
-      const auto own = [=](int64_t l) { return spread_parts<V>(x.at(k, l)); };
-      const split<V> left = minus_in_turn<rounded>(k, rows(k), own, rows);
-      x.n - i < lanes<V> ? store_split_part(x.at(i, k), left, x.n - i) : store_split(x.at(i, k), left);
-    }
+    const auto reduce_rows = [&]<class V>(V, int64_t i) {
+      const auto own = [&](int64_t l) { return spread_parts<V>(x.at(k, l)); };
+      const auto rows = [&](int64_t l) { return load_rows<V>(x.at(i, l), x.n - i); };
+      store_rows(x.at(i, k), minus_in_turn<rounded>(k, rows(k), own, rows), x.n - i);
+      return i + lanes<V>;
+    };
+    for (int64_t i = k + grouped; i < x.n;)
+      i = is_tiny(x) ? reduce_rows(real_of<T>{}, i) : reduce_rows(reg<real_of<T>>{}, i);
     return x.diagonal(k);
   };
   if constexpr (std::is_same_v<T, zelk_complex_double>) {

@@ -6,42 +6,143 @@
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/abreast.h"
+#include "simd/transpose.h"
 #include "simd/unrolled.h"
 
 namespace zelk {
 
 // ---- U: a row takes dot products of columns ----
 
-// Products of a column with n others, abreast.
+template <class T> static T minus_dot(int64_t count, const T *x, const T *y, T v) {
+  return sum_row<by_quarters<T>>(0, count, products_of<subtracted<plain_step>>(in_a_row<T>{x}, in_a_row<T>{y}), v);
+}
+
+// Products of a column with n others, abreast. They are added, or taken away.
 template <class T, int n, bool subtracts> struct column_products {
   using S = abreast<T, n>;
   static constexpr bool packed = true;
-  const T *x, *y;
-  int64_t lda;
+  const T *x, *const *others;
   template <bool rounded, class V> ZELK_INLINE void add(abreast<V, n> &sum, int64_t i) const {
     const V own = subtracts ? -load<V>(x + i) : load<V>(x + i);
 #pragma GCC unroll 4
-    for (int q = 0; q < n; ++q) sum.of[q] = plain_step::add<T, rounded>(sum.of[q], own, load<V>(y + i + q * lda));
+    for (int q = 0; q < n; ++q) sum.of[q] = plain_step::add<T, rounded>(sum.of[q], own, load<V>(others[q] + i));
   }
 };
 
-// Takes column k's products with columns `from` to `end` - 1 from the elements of row k there, n at a time. Their sum
-// is subtracted as a `whole`, or the element begins a sum of negative products.
-template <row_sum order, bool whole, int n, class T>
-static void minus_dots(const square<T> &a, int64_t k, int64_t from, int64_t end) {
-  for (; from + n <= end; from += n) {
-    using S = abreast<T, n>;
-    const column_products<T, n, !whole> products{a.at(0, k), a.at(0, from), a.lda};
-    S row = each_abreast<T, n>([&](int q) { return load<T>(a.at(k, from + q)); });
-    if constexpr (whole) {
-      const S sum = sum_row<order>(0, k, products);
-      row = each_abreast<T, n>([&](int q) { return row.of[q] - sum.of[q]; });
-    } else {
-      row = sum_row<order>(0, k, products, row);
-    }
-    for (int q = 0; q < n; ++q) store(a.at(k, from + q), row.of[q]);
+// Four rows, from number k on. Columns pass through them by fours: first their sums lie in the lanes, then they do
+// themselves.
+template <row_sum order, bool whole, class T> struct four_rows {
+  using V = reg<T, 4>;
+  const square<T> &x;
+  int64_t k;
+  T own[4][4] = {}, scale[4] = {}; // the triangle on the diagonal, by rows, and the reciprocals of its pivots
+
+  // Rows i to i + 3 of four columns, and back.
+  static ZELK_INLINE void load_rows(const T *const (&columns)[4], int64_t i, V (&rows)[4]) {
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) rows[q] = load<V>(columns[q] + i);
+    transpose(rows);
   }
-  if constexpr (n > 1) minus_dots<order, whole, 1>(a, k, from, end);
+  static ZELK_INLINE void store_rows(T *const (&columns)[4], int64_t i, V (&rows)[4]) {
+    transpose(rows);
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) store(columns[q] + i, rows[q]);
+  }
+
+  // One more product in the sum: it is added, or taken away.
+  static ZELK_INLINE V take(V sum, T element, V row) {
+    return plain_step::add<T, !whole>(sum, broadcast<V>(whole ? element : -element), row);
+  }
+
+  // The sum of row k + r's products with the rows before k. What isn't subtracted as a whole begins with the row
+  // itself.
+  ZELK_INLINE V sum_before(int r, const T *const (&columns)[4], V row) const {
+    constexpr int together = whole ? 4 : 2; // columns whose sums stay in registers
+    using terms = column_products<T, together, !whole>;
+    V sum = whole ? V{} : row;
+    int64_t i = 0;
+    if (k >= order.smallest().entries) {
+      V parts[4];
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; q += together) {
+        detail::sums_of<terms, order.stages[0].sums> first;
+        first.clear();
+        i = 0;
+        const auto last = detail::fill_stages<order, 0>(first, i, k, terms{x.at(0, k + r), columns + q});
+        const auto four = last.template met<meeting::halves, 4>();
+#pragma GCC unroll 4
+        for (int c = 0; c < together; ++c) parts[q + c] = four.at[0].of[c];
+      }
+      transpose(parts);
+      const V total = (parts[0] + parts[2]) + (parts[1] + parts[3]);
+      sum = whole ? total : row + total;
+    }
+    for (; i < k; i += 4) {
+      V rows[4];
+      load_rows(columns, i, rows);
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) sum = take(sum, load<T>(x.at(i + q, k + r)), rows[q]);
+    }
+    return sum;
+  }
+
+  // Finishes what four columns have in these rows. On the diagonal, it gives up where a pivot fails.
+  template <bool on_diagonal> ZELK_INLINE bool finish(const T *const (&columns)[4], V (&rows)[4]) {
+#pragma GCC unroll 4
+    for (int r = 0; r < 4; ++r) {
+      V left = sum_before(r, columns, rows[r]);
+#pragma GCC unroll 4
+      for (int q = 0; q < r; ++q) left = take(left, own[q][r], rows[q]);
+      if (whole) left = rows[r] - left;
+      if constexpr (on_diagonal) {
+        const T pivot = left[r];
+        if (!(pivot > 0)) return false;
+        const T root = std::sqrt(pivot);
+        scale[r] = 1 / root;
+        rows[r] = left * broadcast<V>(scale[r]);
+        store(own[r], rows[r]);
+        own[r][r] = root;
+      } else {
+        rows[r] = left * broadcast<V>(scale[r]);
+      }
+    }
+    return true;
+  }
+};
+
+// Rows of U, four at a time, as long as no pivot fails. Returns how many are done. Where sums are subtracted as a
+// whole, finish_last(k, scale) takes row k in the last three columns, some of which round otherwise.
+template <row_sum order, bool whole, class T, class Finish>
+static int64_t factor_fours(const square<T> &x, const Finish &finish_last) {
+  using V = reg<T, 4>;
+  if (x.n < (whole ? 32 : 16)) return 0;
+  int64_t k = 0;
+  for (; x.n - k >= 8; k += 4) {
+    four_rows<order, whole, T> four{x, k};
+    V rows[4];
+    T *columns[4], corner[4][4] = {}; // the other triangle isn't read
+#pragma GCC unroll 4
+    for (int q = 0; q < 4; ++q) {
+      columns[q] = x.at(0, k + q);
+      std::copy_n(anywhere(columns[q] + k), q + 1, corner[q]);
+    }
+    four.load_rows({corner[0], corner[1], corner[2], corner[3]}, 0, rows);
+    if (!four.template finish<true>(columns, rows)) break;
+    for (int i = 0; i < 4; ++i) {
+      for (int j = i; j < 4; ++j) store(columns[j] + k + i, four.own[i][j]);
+    }
+
+    const int64_t end = whole ? x.n - 3 : x.n;
+    for (int64_t p = k + 4; p < end; p += 4) {
+#pragma GCC unroll 4
+      for (int q = 0; q < 4; ++q) columns[q] = x.at(0, std::min(p + q, end - 1));
+      four.load_rows(columns, k, rows);
+      four.template finish<false>(columns, rows);
+      four.store_rows(columns, k, rows);
+    }
+    for (int r = 0; r < 4; ++r) finish_last(k + r, four.scale[r]);
+  }
+  return k;
 }
 
 // ---- L: rows lie in the lanes ----
@@ -175,10 +276,12 @@ template <int group, class T> struct eight_columns {
   }
 };
 
-// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done.
+// Columns of L, eight at a time, as long as no pivot fails. Returns how many are done. Small matrices spend too much on
+// their diagonal.
 template <int group, int pivot_group, bool in_eights = false, class T>
 static int64_t factor_eights(const square<T> &x) {
   constexpr int count = lanes<reg<T>>;
+  if (x.n < 40) return 0;
   int64_t k = 0;
   for (; x.n - k >= (in_eights ? 16 : 8); k += 8) {
     eight_columns<group, T> columns{x, k};
@@ -192,12 +295,15 @@ static int64_t factor_eights(const square<T> &x) {
 
 template <class T> static void factor_small(const square<T> &x, bool upper, int64_t *info) {
   if (upper) {
-    const auto reduce = [&](int64_t k, int64_t from, int64_t end) {
-      minus_dots<by_quarters<T>, false, 2>(x, k, from, end);
-      return x.diagonal(k);
+    const auto reduced = [&](int64_t k, int64_t p) {
+      return minus_dot(k, x.at(0, k), x.at(0, p), load<T>(x.at(k, p)));
+    };
+    const auto finish = [&](int64_t k) {
+      for (int64_t p = k + 1; p < x.n; ++p) store(x.at(k, p), reduced(k, p));
     };
     factor(
-        x, true, info, [&](int64_t k) { return reduce(k, k, k + 1); }, [&](int64_t k) { reduce(k, k + 1, x.n); });
+        x, true, info, [&](int64_t k) { return reduced(k, k); }, finish,
+        factor_fours<by_quarters<T>, false>(x, [](int64_t, T) {}));
   } else {
     const auto reduce = [&](int64_t k) {
       const auto own = [&](int64_t l) { return load<T>(x.at(k, l)); };
@@ -236,13 +342,25 @@ template <class T> static void factor_lower(const square<T> &x, int64_t *info) {
 }
 
 template <class T> static void factor_upper(const square<T> &x, int64_t *info) {
-  const auto reduce = [&](int64_t k) {
+  const auto reduce_from = [&](int64_t k, int64_t from) {
     const int64_t grouped = k + (x.n - k) / 4 * 4;
-    minus_dots<by_lanes<T>, true, 4>(x, k, k, grouped);
-    minus_dots<by_quarters<T>, false, 2>(x, k, grouped, x.n);
+    for (int64_t p = from; k > 0 && p < x.n; ++p) {
+      const in_a_row<T> own{x.at(0, k)}, other{x.at(0, p)};
+      const T value = load<T>(x.at(k, p));
+      store(x.at(k, p), p < grouped ? value - sum_row<by_lanes<T>>(0, k, products_of(own, other))
+                                    : minus_dot(k, own.at, other.at, value));
+    }
+  };
+  const auto reduce = [&](int64_t k) {
+    reduce_from(k, k);
     return x.diagonal(k);
   };
-  factor(x, true, info, reduce, [](int64_t) {});
+  const auto finish_last = [&](int64_t k, T scale) {
+    reduce_from(k, x.n - 3);
+    for (int64_t p = x.n - 3; p < x.n; ++p) store(x.at(k, p), load<T>(x.at(k, p)) * scale);
+  };
+  factor(
+      x, true, info, reduce, [](int64_t) {}, factor_fours<by_lanes<T>, true>(x, finish_last));
 }
 
 } // namespace zelk

@@ -103,7 +103,8 @@ template <class T> static void factor ZELK_GETC2_ARGS(T) {
     *info = k + 1;
     store(a + k + k * ld, number<T>(threshold));
   };
-  candidate<T> next = pass_square<T, false>(order, nullptr, a, a, ld, 0);
+  candidate<T> next{0};
+  if (order > 1) next = pass_square<T, false>(order, nullptr, a, a, ld, 0);
   // The sum of two parts can be infinite where they aren't.
   const R largest = is_complex<T> ? std::min(next.size, std::numeric_limits<R>::max()) : next.size;
   if (order > 1) threshold = std::max(precision * largest, least);

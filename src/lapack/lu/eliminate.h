@@ -44,7 +44,15 @@ template <class T, class V> ZELK_INLINE V minus_fused(V c, V l, V u) {
     return V(_mm256_fnmadd_pd(__m256d(l), __m256d(u), __m256d(c)));
 }
 
-// The same for an element in memory, and with every product `rounded`.
+// With every product rounded.
+template <class T, class V> ZELK_INLINE V minus_rounded(V c, V l, V u) {
+  if constexpr (is_complex<T>)
+    return c - add_alternating(l * real_parts(u), swap_pairs(l) * imaginary_parts(u));
+  else
+    return c - l * u;
+}
+
+// The same for an element in memory.
 template <class T, bool rounded, leaving way = leaving::subtracted, class V>
 ZELK_INLINE V minus_product(V c, V l, const T *u) {
   if constexpr (!rounded) {
@@ -55,9 +63,10 @@ ZELK_INLINE V minus_product(V c, V l, const T *u) {
     return narrow(minus_product<T, rounded, way>(widen(c), widen(l), u));
   } else {
     const T factor = load<T>(u);
-    if constexpr (way == leaving::subtracted) return c - rounded_product<T>(l, factor);
     const V re = broadcast<V>(factor.re), im = broadcast<V>(factor.im), turned = swap_pairs(l);
-    if constexpr (way == leaving::negated)
+    if constexpr (way == leaving::subtracted)
+      return c - add_alternating(l * re, turned * im);
+    else if constexpr (way == leaving::negated)
       return c + (turned * negate_imaginary(im) - l * re);
     else
       return fma(turned * im + negate_real(l * re), broadcast_pair<V>(1, -1), c);
@@ -148,17 +157,25 @@ static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c,
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.
 template <class T>
 static void exchange_rows(int64_t first, int64_t last, int64_t cols, const int64_t *ipiv, T *b, int64_t ldb) {
-  const int64_t step = first <= last ? 1 : -1;
-  for (int64_t j = 0; j < cols; ++j, b += ldb) {
-    auto *column = anywhere(b);
-    for (int64_t i = first; i != last + step; i += step) {
+  const int64_t step = first <= last ? 1 : -1, end = last + step;
+  while (first != end && load<int64_t>(ipiv + first) == first + 1) first += step; // often all of them
+  if (first == end) return;
+  const auto columns = [=]<int wide>(std::integral_constant<int, wide>, T *b) {
+    for (int64_t i = first; i != end; i += step) {
       const int64_t other = load<int64_t>(ipiv + i) - 1;
       if (other == i) continue;
-      const T kept = column[i];
-      column[i] = T(column[other]);
-      column[other] = kept;
+#pragma GCC unroll 4
+      for (int j = 0; j < wide; ++j) {
+        T *x = b + i + j * ldb, *y = b + other + j * ldb;
+        const T kept = load<T>(x);
+        store(x, load<T>(y));
+        store(y, kept);
+      }
     }
-  }
+  };
+  int64_t j = 0;
+  for (; j + 4 <= cols; j += 4) columns(std::integral_constant<int, 4>{}, b + j * ldb);
+  for (; j < cols; ++j) columns(std::integral_constant<int, 1>{}, b + j * ldb);
 }
 
 } // namespace zelk

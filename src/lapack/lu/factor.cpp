@@ -2,7 +2,7 @@
 #include <cmath>
 #include <limits>
 
-#include "lapack/lu/eliminate.h"
+#include "lapack/lu/block.h"
 #include "rounding/quotients.h"
 #include "zelk_avx2/lapack_lu.h"
 
@@ -96,8 +96,7 @@ static void factor(int64_t m, int64_t n, T *a, int64_t lda, int64_t *ipiv, int64
     if (end == n) continue;
     T *right = a + end * lda;
     if (ipiv) exchange_rows(from, end - 1, n - end, ipiv, right, lda);
-    for (int64_t s = from; s < end; ++s)
-      eliminate<T>(end - s - 1, n - end, {1, a + s * lda + s + 1, 0, right + s, 0, lda}, right + s + 1, lda);
+    lu::solve_lower<T, false>(end - from, n - end, a + from * lda + from, lda, right + from, lda);
     eliminate<T>(m - end, n - end, {end - from, a + from * lda + end, lda, right + from, 1, lda}, right + end, lda);
   }
 }

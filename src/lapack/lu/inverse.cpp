@@ -29,9 +29,10 @@ template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t
   constexpr int high = is_complex<T> ? 4 : 8;
   constexpr int64_t count = lanes<reg<real_of<T>>>;
   for (int64_t c = 0; c < cols; c += count) {
-    const lu::right_sides<T> columns = {std::min(cols - c, count), a + (n + c) * lda, lda};
+    const int64_t some = std::min(cols - c, count);
+    T *columns = a + (n + c) * lda;
     lu::row<T> x[longest];
-    lu::move_sides<false>(n, columns, x);
+    load_columns(n, some, columns, lda, x);
     for (int64_t i = 0; i < n; i += high) {
       lu::row<T> own[high];
 #pragma GCC unroll 8
@@ -51,7 +52,7 @@ template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t
 #pragma GCC unroll 8
       for (int r = 0; r < high; ++r) x[i + r] = own[r];
     }
-    lu::move_sides<true>(n, columns, x);
+    store_columns(n, some, columns, lda, x);
   }
 }
 
@@ -67,7 +68,7 @@ template <class T, bool exchanged> static void invert_upper(int64_t n, T *a, int
       eliminate_one<T, exchanged>(k, {1, a + k * lda, 0, &factor, 0, 0}, x);
       store(x + k, rounded_product(u, load<T>(a + k + k * lda)));
     }
-    for (int64_t k = 0; k < j; ++k) store(x + k, rounded_product(load<T>(x + k), negative));
+    each_register<T>(0, j, [=]<class V>(V, int64_t k) { store(x + k, rounded_product<T>(load<V>(x + k), negative)); });
   }
 }
 
@@ -132,11 +133,13 @@ static void invert(int64_t n, T *a, int64_t lda, const int64_t *ipiv, T *work, i
   if constexpr (exchanged) {
     for (int64_t j = n - 2; j >= 0; --j) {
       const int64_t other = load<int64_t>(ipiv + j) - 1;
-      for (int64_t i = 0; i < n && other != j; ++i) {
-        const T kept = load<T>(a + i + j * lda);
-        store(a + i + j * lda, load<T>(a + i + other * lda));
-        store(a + i + other * lda, kept);
-      }
+      if (other == j) continue;
+      T *x = a + j * lda, *y = a + other * lda;
+      each_register<T>(0, n, [=]<class V>(V, int64_t i) {
+        const V kept = load<V>(x + i);
+        store(x + i, load<V>(y + i));
+        store(y + i, kept);
+      });
     }
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/zelk_core.h"
+#include "lapack/lu/block.h"
 #include "lapack/lu/side_by_side.h"
 #include "rounding/terms.h"
 #include "zelk_avx2/lapack_lu.h"
@@ -59,11 +60,9 @@ template <class T> void forward(const factors<T> &lu, const right_sides<T> &y) {
       return;
     }
   }
-  for (int64_t from = 0; from < lu.n; from += 8) {
-    const int64_t end = std::min(from + 8, lu.n);
-    for (int64_t s = from; s < end - 1; ++s)
-      eliminate<T, is_complex<T>>(end - s - 1, y.count, {1, lu.column(s) + s + 1, 0, y.b + s, 0, y.ldb}, y.b + s + 1,
-                                  y.ldb);
+  for (int64_t from = 0; from < lu.n; from += block) {
+    const int64_t end = std::min(from + block, lu.n);
+    solve_lower<T, is_complex<T>>(end - from, y.count, lu.column(from) + from, lu.lda, y.b + from, y.ldb);
     eliminate<T, is_complex<T>>(lu.n - end, y.count, {end - from, lu.column(from) + end, lu.lda, y.b + from, 1, y.ldb},
                                 y.b + end, y.ldb);
   }
@@ -95,22 +94,40 @@ template <class T> void backward_small(const factors<T> &lu, const right_sides<T
   }
 }
 
-template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) {
+// Rows `from` to end - 1, without those behind them. Complex rows go in groups from the top; those behind the last
+// whole group round every product.
+template <class T> void backward_block(const factors<T> &lu, const right_sides<T> &x, int64_t from, int64_t end) {
   const int64_t n = lu.n;
-  if constexpr (!is_complex<T>) {
-    if (n < 8) return backward_small(lu, x);
+  if (end - from == block) {
+    constexpr auto how = is_complex<T> ? block_rounding::in_fours : block_rounding::fused;
+    const auto pivot = [&](int64_t k) {
+      const T d = lu.at(from + k, from + k);
+      if constexpr (is_complex<T>) {
+        const auto rounding = rounding_of<T>(form::plain, n, 0, 1, false);
+        return [by = scaled_divisor<T>(d), rounding](T v) { return by.apply(v, rounding); };
+      } else {
+        return [by = divisor<T>(d, from + k < n - 1)](auto v) { return by.apply(v); };
+      }
+    };
+    return solve_block<T, true, how>(x.count, lu.column(from) + from, lu.lda, x.b + from, x.ldb, pivot);
   }
-  // Complex rows go in groups from the top; those behind the last whole group round every product.
   const int64_t group = !is_complex<T> || n == 2 ? 1 : n <= 4 ? 2 : 4;
-  for (int64_t end = n; end > 0;) {
-    const int64_t from = (end - 1) / 8 * 8;
-    for (int64_t k = end - 1; k >= from; --k) {
-      divide_row(lu, k, x, form::plain);
-      const int64_t whole = std::max(from, k / group * group);
-      const T *u = lu.column(k);
-      eliminate<T>(whole - from, x.count, {1, u + from, 0, x.b + k, 0, x.ldb}, x.b + from, x.ldb);
-      eliminate<T, is_complex<T>>(k - whole, x.count, {1, u + whole, 0, x.b + k, 0, x.ldb}, x.b + whole, x.ldb);
-    }
+  for (int64_t k = end - 1; k >= from; --k) {
+    divide_row(lu, k, x, form::plain);
+    const int64_t whole = std::max(from, k / group * group);
+    const T *u = lu.column(k);
+    eliminate<T>(whole - from, x.count, {1, u + from, 0, x.b + k, 0, x.ldb}, x.b + from, x.ldb);
+    eliminate<T, is_complex<T>>(k - whole, x.count, {1, u + whole, 0, x.b + k, 0, x.ldb}, x.b + whole, x.ldb);
+  }
+}
+
+template <class T> void backward(const factors<T> &lu, const right_sides<T> &x) {
+  if constexpr (!is_complex<T>) {
+    if (lu.n < 8) return backward_small(lu, x);
+  }
+  for (int64_t end = lu.n; end > 0;) {
+    const int64_t from = (end - 1) / block * block;
+    backward_block(lu, x, from, end);
     eliminate<T>(from, x.count, {end - from, lu.column(end - 1), -lu.lda, x.b + end - 1, -1, x.ldb}, x.b, x.ldb);
     end = from;
   }
@@ -214,7 +231,8 @@ template <class T> void solve(const char *name, char letter, int64_t n, int64_t 
   const right_sides<T> x = {nrhs, b, ldb};
   if (letter == 'N') {
     exchange_rows(0, n - 1, nrhs, ipiv, b, ldb);
-    const right_sides<T> left = solve_side_by_side<form::plain>(lu, x);
+    right_sides<T> left = x;
+    if constexpr (!std::is_same_v<T, double>) left = solve_side_by_side<form::plain>(lu, x); // no gain for doubles
     forward(lu, left);
     backward(lu, left);
   } else {

@@ -3,6 +3,7 @@
 #include "rounding/orders.h"
 #include "sparse/blocks/small_complex.h"
 #include "sparse/mm/blocks.h"
+#include "sparse/mm/turned.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -142,9 +143,9 @@ template <class T, class N, int rows> struct by_rounded_fours : ending_with_beta
 
 // ---- the product ----
 
-template <class Rules, int rows, int registers, bool partial, class N, class T>
-__attribute__((noinline)) static void multiply_tile(const block_product<T, layout::column_major> &p, scalars<T> by,
-                                                    int64_t i, int64_t row, int64_t column, int64_t count) {
+template <class Rules, int rows, int registers, bool partial, class N, class T, layout order>
+__attribute__((noinline)) static void multiply_tile(const block_product<T, order> &p, scalars<T> by, int64_t i,
+                                                    int64_t row, int64_t column, int64_t count) {
   Rules rules{};
   rules.alpha = spread<N>(by.alpha);
   rules.beta = spread<N>(by.beta);
@@ -155,8 +156,8 @@ __attribute__((noinline)) static void multiply_tile(const block_product<T, layou
 }
 
 // Blocks of `rows` rows, or of any number if that is 0.
-template <template <class, class, int> class Rules, int rows, bool parts_last = false, class T>
-static void multiply_tiles(int64_t start, int64_t end, const block_product<T, layout::column_major> &p, scalars<T> by,
+template <template <class, class, int> class Rules, int rows, bool parts_last = false, class T, layout order>
+static void multiply_tiles(int64_t start, int64_t end, const block_product<T, order> &p, scalars<T> by,
                            bool last_apart = false) {
   for (int64_t i = start; i < end; ++i) {
     const auto multiply = [&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
@@ -175,8 +176,8 @@ static void multiply_tiles(int64_t start, int64_t end, const block_product<T, la
 template <class T, class N, int rows> using by_complex_block_rows = by_complex_rows<T, N, rows, false>;
 template <class T, class N, int rows> using by_complex_block_columns = by_complex_rows<T, N, rows, true>;
 
-template <class T> void multiply_blocks_by_columns(int64_t start, int64_t end,
-                                                   const block_product<T, layout::column_major> &p, scalars<T> by) {
+template <class T, layout order>
+static void multiply(int64_t start, int64_t end, const block_product<T, order> &p, scalars<T> by) {
   const int64_t size = p.a.size;
   if constexpr (is_complex<T>) {
     if (size == 2) return multiply_tiles<by_complex_block_rows, 2>(start, end, p, by);
@@ -195,6 +196,19 @@ template <class T> void multiply_blocks_by_columns(int64_t start, int64_t end,
     if (size == 3) return multiply_tiles<by_real_rows, 3>(start, end, p, by);
     multiply_tiles<by_single_columns, 0>(start, end, p, by);
   }
+}
+
+template <class T> void multiply_blocks_by_columns(int64_t start, int64_t end,
+                                                   const block_product<T, layout::column_major> &p, scalars<T> by) {
+  if constexpr (std::is_same_v<T, float>) { // the others fill registers quickly as they lie
+    const auto by_rows = [&](int64_t i, int64_t next, const auto &b, const auto &c) {
+      multiply(i, next, block_product<T, layout::row_major>{p.a, b, c}, by);
+    };
+    extent used = extent_of(p.a.columns - p.a.first_position, p.a.begins, p.a.ends, start, end);
+    if (used.entries > 0) used.first -= p.a.first_column, used.last -= p.a.first_column;
+    if (multiply_turned(start, end, p.a.size, used, p.b, p.c, !is_zero(by.beta), by_rows)) return;
+  }
+  multiply(start, end, p, by);
 }
 
 #define INSTANCE(T)                                                                                                    \

@@ -1,14 +1,11 @@
 // General CSR matrices times dense ones by columns. Several columns share a walk over all rows, each in lanes of its
 // own. In which order a sum adds up depends on the mean length of the rows, and on the column's group: columns go in
 // fours, and those behind the last four form a group of their own.
-#include "dense/columns.h"
-#include "dense/copies.h"
-#include "frame/work.h"
 #include "rounding/orders.h"
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
 #include "simd/abreast.h"
-#include "storage/extent.h"
+#include "sparse/mm/turned.h"
 #include "zelk_avx2/sparse_mm.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -171,41 +168,24 @@ template <row_kind rows, class T, layout order> static void multiply_groups(cons
   }
 }
 
-// Some columns of B at a time go through a buffer by rows, where they lie side by side, unless that is more work than
-// the entries are.
-template <row_kind rows, class T> static void multiply_turned(const product_by_columns<T> &p) {
-  if (is_double_complex<T> || p.c.last < 4) return multiply_groups<rows>(p);
-  const extent used = extent_of(p.a, p.start, p.end);
-  constexpr int64_t height = 64; // rows of C that wait until they are written column by column
-  const int64_t lines = used.entries > 0 ? used.columns() : 0, most = lines * sizeof(T) > 1 << 18 ? 8 : 32,
-                ld = std::min(p.c.last, most);
-  const bool pays = lines > 0 && lines <= p.end - p.start + used.entries;
-  const work<T> buffer = pays ? obtain<T>((lines + height) * ld) : nullptr;
-  if (!buffer) return multiply_groups<rows>(p);
-  T *const b = buffer.get() + height * ld, *const c = buffer.get();
-  for (int64_t j = 0; j < p.c.last; j += ld) {
-    const int64_t columns = std::min(ld, p.c.last - j);
-    copy_block<output::buffer>(lines, columns, strided<T>(b, ld),
-                               strided<const T>(p.b.element(used.first, j), 1, p.b.ld));
-    for (int64_t i = p.start; i < p.end; i += height) {
-      const int64_t count = std::min(height, p.end - i);
-      const strided<T> to(p.c.element(i, j), 1, p.c.ld);
-      if (!is_zero(p.beta)) copy_block<output::buffer>(count, columns, strided<T>(c, ld), to);
-      multiply_groups<rows>(product_by_columns<T, layout::row_major>{
-          i, i + count, p.a, {b - used.first * ld, ld}, {c - i * ld, ld, 0, columns}, p.alpha, p.beta});
-      copy_block<output::buffer>(count, columns, to, strided<const T>(c, ld));
-    }
-  }
+template <row_kind rows, class T> static void multiply_rows(const product_by_columns<T> &p) {
+  const auto multiply = [&](int64_t i, int64_t end, const auto &b, const auto &c) {
+    multiply_groups<rows>(product_by_columns<T, layout::row_major>{i, end, p.a, b, c, p.alpha, p.beta});
+  };
+  const bool turns = !is_double_complex<T> && p.c.last >= 4; // two of these fill a register as they lie
+  if (!turns ||
+      !multiply_turned(p.start, p.end, 1, extent_of(p.a, p.start, p.end), p.b, p.c, !is_zero(p.beta), multiply))
+    multiply_groups<rows>(p);
 }
 
 template <class T> static void multiply_by_columns(const product_by_columns<T> &p) {
   if (p.end <= p.start) return;
   const int64_t entries = int64_t(p.a.ends[p.end - 1]) - int64_t(p.a.begins[p.start]);
-  if (double(entries) / double(p.end - p.start) > 8) return multiply_turned<row_kind::is_long>(p);
+  if (double(entries) / double(p.end - p.start) > 8) return multiply_rows<row_kind::is_long>(p);
   if constexpr (is_double_complex<T>) {
-    if (is_zero(p.beta)) return multiply_turned<row_kind::is_short_without_beta>(p);
+    if (is_zero(p.beta)) return multiply_rows<row_kind::is_short_without_beta>(p);
   }
-  multiply_turned<row_kind::is_short>(p);
+  multiply_rows<row_kind::is_short>(p);
 }
 
 } // namespace zelk::ZELK_WIDTH

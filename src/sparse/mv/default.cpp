@@ -6,7 +6,8 @@
 #include "rounding/steps.h"
 #include "sparse/mv/cases.h"
 #include "storage/row_terms.h"
-#include "storage/short_rows.h"
+#include "storage/short_complex_rows.h"
+#include "storage/spread_rows.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -47,21 +48,27 @@ template <class T, mv_case me> __attribute__((noinline)) static void gather_in_t
 }
 
 template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
-  if constexpr (is_complex<T> || me.conj_own) {
-    gather_in_turn<T, me>(job);
+  const auto *origin = anywhere(job.x - job.a.first_column);
+  const auto in_turn = [=](int64_t i, int64_t end) {
+    mv_job<T> some = job;
+    some.begin = i, some.end = end;
+    gather_in_turn<T, me>(some);
+  };
+  if constexpr (me.conj_own || (is_complex<T> && used_part(me) != part::all)) {
+    in_turn(job.begin, job.end);
+  } else if constexpr (is_complex<T>) {
+    add_up_complex_rows<gather_order<T>(me), plain_step>(
+        job.begin, job.end, job.a, origin,
+        [=](int64_t i, auto sum) { put_sum<scaling_order::s_alpha_y>(job.alpha, sum, job.beta, job.y + i); }, in_turn);
   } else {
     add_up_rows<gather_order<T>(me), used_part(me)>(
-        job.begin, job.end, job.a, anywhere(job.x - job.a.first_column),
+        job.begin, job.end, job.a, origin,
         [=](int64_t i, const auto &sums) {
           reg<T> sum = sums();
           if constexpr (me.unit) sum = sum + load<reg<T>>(job.x + i);
           put_sum<scaling_order::s_alpha_y>(job.alpha, sum, job.beta, job.y + i);
         },
-        [=](int64_t i, int64_t end) {
-          mv_job<T> some = job;
-          some.begin = i, some.end = end;
-          gather_in_turn<T, me>(some);
-        });
+        in_turn);
   }
 }
 
@@ -106,13 +113,17 @@ template <class T, mv_case me> static void scatter_lines(mv_job<T> job) {
   using E = element_register<T>;
   const index_t base = job.a.first_column;
   T *const y = job.y - base;
+  if constexpr (used_part(me) == part::all)
+    return spread_rows(
+        job.begin, job.end, job.a, anywhere(y), [=](int64_t i) { return load<E>(job.x + i); },
+        [](E old, E value, E own_x) { return add_spread<me.conj_spread, T>(old, value, own_x); });
   for (int64_t i = job.begin; i < job.end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
     const E own_x = load<E>(job.x + i);
     for (int64_t p = row.begin; p < row.end; ++p) {
       const index_t column = row.columns[p];
-      if (used_part(me) != part::all && !lies_in<used_part(me)>(column, index_t(i + base))) continue;
+      if (!lies_in<used_part(me)>(column, index_t(i + base))) continue;
       store(y + column, add_spread<me.conj_spread, T>(load<E>(y + column), load<E>(row.values + p), own_x));
     }
     if (me.unit) store(job.y + i, load<E>(job.y + i) + own_x);

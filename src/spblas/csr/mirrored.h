@@ -111,6 +111,20 @@ template <member me, class T> ZELK_INLINE T add_unit_term(T y, T correction, T a
     return plain_step::add<T, false>(plus(y, negated(correction)), x, alpha);
 }
 
+// A single complex element fills the low half of 16 bytes from load to store: cutting it to size for every step would
+// lengthen the chain of a sum.
+template <class T> using lone_element = elements<T, 16 / sizeof(T)>;
+ZELK_INLINE reg<double, 2> lone(reg<double, 2> x) { return x; }
+ZELK_INLINE reg<float, 4> lone(reg<float, 2> x) { return widen(x); }
+template <class T> ZELK_INLINE lone_element<T> load_lone(const void *p) { return lone(load<element_register<T>>(p)); }
+template <class T> ZELK_INLINE T first_element(lone_element<T> x) { return {x[0], x[1]}; }
+template <class T> ZELK_INLINE void store_lone(unaligned<T> *p, lone_element<T> x) {
+  if constexpr (is_single<T>)
+    store(p, narrow(x));
+  else
+    store(p, x);
+}
+
 // Entries that are walked at once, and rounded in a way of their own.
 template <class T> inline constexpr int mirror_group = 64 / sizeof(T);
 
@@ -119,7 +133,6 @@ template <class T> inline constexpr int mirror_group = 64 / sizeof(T);
 template <bool is_grouped, class T, class Update>
 ZELK_INLINE void update_apart(const csr_row<T> &row, int64_t p, int64_t end, unaligned<T> *y, const Update &update) {
   using V = reg<real_of<T>>;
-  using S = element_register<T>;
   constexpr int n = 32 / sizeof(T);
   for (; end - p >= n; p += n) {
     unaligned<T> *to[n];
@@ -131,91 +144,112 @@ ZELK_INLINE void update_apart(const csr_row<T> &row, int64_t p, int64_t end, una
   }
   for (; p < end; ++p) {
     auto *to = y + row.columns[p];
-    store(to, update(load<S>(to), load<S>(row.values + p), is_grouped));
+    store_lone(to, update(load_lone<T>(to), load_lone<T>(row.values + p), is_grouped));
   }
 }
 
-// The same for all entries strictly inside the triangle. Returns whether the row holds a surplus.
+// What a row's sum has too much: so many entries, the last of them at that position.
+struct surplus {
+  int64_t count = 0, last = 0;
+};
+
+// The same for all entries strictly inside the triangle. Returns those that the row's sum has too much.
 template <member me, class T, class Update>
-ZELK_INLINE bool update_mirrors(const csr_row<T> &row, index_t own, unaligned<T> *y, const Update &update) {
-  const auto is_surplus = [=](int64_t p) { return has_factor_in_surplus(me) || row.columns[p] != own; };
+ZELK_INLINE surplus update_mirrors(const csr_row<T> &row, index_t own, unaligned<T> *y, const Update &update) {
+  surplus found;
+  const auto leave_out = [&](int64_t p) {
+    if (has_factor_in_surplus(me) || row.columns[p] != own) found = {found.count + 1, p};
+  };
   int64_t begin = row.begin, end = row.end;
   const int64_t grouped = end - (end - begin) % mirror_group<T>;
-  bool has_surplus = false;
   if (ascends(row)) {
     if constexpr (me.is_lower())
-      for (; begin < end && row.columns[end - 1] >= own; --end) has_surplus |= is_surplus(end - 1);
+      for (; begin < end && row.columns[end - 1] >= own; --end) leave_out(end - 1);
     else
-      for (; begin < end && row.columns[begin] <= own; ++begin) has_surplus |= is_surplus(begin);
+      for (; begin < end && row.columns[begin] <= own; ++begin) leave_out(begin);
     update_apart<true>(row, begin, std::min(grouped, end), y, update);
     update_apart<false>(row, std::max(grouped, begin), end, y, update);
   } else {
     for (int64_t p = begin; p < end; ++p) {
       if (!lies_in<strict_part(me)>(index_t(row.columns[p]), own))
-        has_surplus |= is_surplus(p);
+        leave_out(p);
       else if (p < grouped)
         update_apart<true>(row, p, p + 1, y, update);
       else
         update_apart<false>(row, p, p + 1, y, update);
     }
   }
-  return has_surplus;
+  return found;
 }
 
-// What a row's sum has too much, added to `start`. In most matrices it is the diagonal, if anything.
-template <member me, class T> __attribute__((noinline)) static element_register<T>
-add_surplus(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, element_register<T> start) {
-  using S = element_register<T>;
-  return walk_entries<mirror_group<T>>(row.begin, row.end, start, [=](S &sum, int64_t p, bool is_grouped) {
+// The surplus, added to `start`.
+template <member me, class T> ZELK_INLINE lone_element<T>
+add_surplus(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, lone_element<T> start, surplus found) {
+  using S = lone_element<T>;
+  constexpr int group = mirror_group<T>;
+  const auto entry = [=](S &sum, int64_t p, bool is_grouped) {
     const index_t column = row.columns[p];
     if (lies_in<strict_part(me)>(column, own)) return;
-    const S value = load<S>(row.values + p);
+    const S value = load_lone<T>(row.values + p);
     if constexpr (has_factor_in_surplus(me)) {
       const bool fuses = fuses_factor(me, is_grouped);
-      const S a = scaled_entry<me.conjugates()>(alpha, value, fuses), at = load<S>(x + column);
+      const S a = scaled_entry<me.conjugates()>(alpha, value, fuses), at = load_lone<T>(x + column);
       sum = fuses || me.kind != matrix_kind::skew ? plain_step::add<T, false>(sum, a, at)
                                                   : plain_step::add<T, true>(sum, a, at);
     } else if (column != own) {
-      sum = lane_step<me>::template add<T, false>(sum, value, load<S>(x + column));
+      sum = lane_step<me>::template add<T, false>(sum, value, load_lone<T>(x + column));
     }
-  });
+  };
+  if (found.count > 1) return walk_entries<group>(row.begin, row.end, start, entry);
+  // In most matrices it is the diagonal, if anything. Groups that add nothing still make a positive zero of a negative
+  // one.
+  const int64_t length = row.end - row.begin, grouped = row.end - length % group;
+  if (length >= group && found.count == 1 && found.last < grouped) {
+    S one{};
+    entry(one, found.last, true);
+    return start + (one + S{});
+  }
+  S sum = length >= group ? start + S{} : start;
+  if (found.count == 1) entry(sum, found.last, false);
+  return sum;
 }
 
 template <member me, class T>
 requires is_complex<T>
 static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const unaligned<T> *x, unaligned<T> *y) {
-  using S = element_register<T>;
+  using S = lone_element<T>;
   constexpr bool is_skew = me.kind == matrix_kind::skew, conjugates = me.conjugates();
   constexpr bool mirror_conjugates = conjugates != (me.kind == matrix_kind::hermitian);
   const bool is_empty = row.begin >= row.end;
-  const S own_x = is_empty && !me.is_unit() ? S{} : load<S>(x + own);
+  const S own_x = is_empty && !me.is_unit() ? S{} : load_lone<T>(x + own);
 
   if constexpr (!has_two_passes(me)) {
     const S scaled_x = rounded_product<T>(own_x, alpha);
     const auto entry = [=](S &sum, int64_t p, bool is_grouped) {
       const index_t column = row.columns[p];
       if (!lies_in<read_part(me)>(column, own)) return;
-      const S value = load<S>(row.values + p), at = load<S>(x + column);
+      const S value = load_lone<T>(row.values + p), at = load_lone<T>(x + column);
       if (column != own) {
-        const S old = load<S>(y + column);
-        store(y + column, is_grouped
-                              ? add_rounded_then_subtract<T, mirror_conjugates>(old, value, scaled_x)
-                              : add_half_fused<T>(old, mirror_conjugates ? conjugate<T>(value) : value, scaled_x));
+        const S old = load_lone<T>(y + column);
+        store_lone(y + column, is_grouped
+                                   ? add_rounded_then_subtract<T, mirror_conjugates>(old, value, scaled_x)
+                                   : add_half_fused<T>(old, mirror_conjugates ? conjugate<T>(value) : value, scaled_x));
       }
       using step = std::conditional_t<me.is_unit(), lane_step<me>, split_step<conjugates>>;
       sum = step::template add<T, false>(sum, value, at);
     };
     constexpr int group = me.is_unit() ? mirror_group<T> : 0;
     const S sum = walk_entries<group>(row.begin, row.end, me.is_unit() ? own_x : S{}, entry);
-    add_own_sum<me>(alpha, to_element<T>(sum), is_empty, y[own]);
+    add_own_sum<me>(alpha, first_element<T>(sum), is_empty, y[own]);
   } else {
     constexpr row_sum order = find(complex_product_orders, me, wide_index);
-    const S all = sum_row<order>(row.begin, row.end, row_terms<T, part::all, difference_step<conjugates>>{row, x, own});
+    const S all =
+        lone(sum_row<order>(row.begin, row.end, row_terms<T, part::all, difference_step<conjugates>>{row, x, own}));
     if constexpr (has_factor_in_surplus(me))
-      store(y + own, plain_step::add<T, false>(load<S>(y + own), all, to_register(alpha)));
+      store_lone(y + own, plain_step::add<T, false>(load_lone<T>(y + own), all, lone(to_register(alpha))));
     if (is_skew && is_empty) return;
-    const T x_element = to_element<T>(own_x);
-    const bool has_surplus = update_mirrors<me>(row, own, y, [=]<class V>(V old, V value, bool is_grouped) {
+    const T x_element = first_element<T>(own_x);
+    const surplus found = update_mirrors<me>(row, own, y, [=]<class V>(V old, V value, bool is_grouped) {
       const V by = broadcast_element<V>(x_element);
       const V a = scaled_entry<mirror_conjugates>(alpha, value, fuses_factor(me, is_grouped));
       if constexpr (is_skew) {
@@ -228,14 +262,12 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
     });
     // Without alpha the surplus is added to minus the sum.
     const S start = has_factor_in_surplus(me) ? S{} : -all;
-    // Groups that add nothing still make a positive zero of a negative one.
-    const S none = row.end - row.begin >= mirror_group<T> ? start + S{} : start;
-    const T rest = to_element<T>(has_surplus ? add_surplus<me>(row, own, alpha, x, start) : none);
+    const T rest = first_element<T>(add_surplus<me>(row, own, alpha, x, start, found));
     const T old = y[own];
     if constexpr (is_skew)
       y[own] = plus(old, negated(rest));
     else if constexpr (me.is_unit())
-      y[own] = add_unit_term<me>(old, rest, alpha, to_element<T>(own_x));
+      y[own] = add_unit_term<me>(old, rest, alpha, x_element);
     else
       y[own] = T{fma(alpha.im, rest.im, -fma(rest.re, alpha.re, -old.re)),
                  fma(-alpha.im, rest.re, -(alpha.re * rest.im)) + old.im};

@@ -93,14 +93,8 @@ static void multiply_complex(int64_t i, int64_t end, csr_matrix<T> a, factors<T>
       multiply_in_turn<me, how>(i, end, a, by, x, y);
   };
   if constexpr (me.kind == matrix_kind::general) {
-    if (end - i <= foreseen_rows) return others(i, end);
-    short_complex_rows<how, me.conjugates(), T> few;
-    const auto at_once = [&](int64_t i) {
-      if (!few.take(a, i, anywhere(x - a.first_column))) return false;
-      few.finish([=](int r, auto sums) { put<me>(by, sums, y + i + r); });
-      return true;
-    };
-    walk_runs(i, end, few.rows, at_once, others);
+    add_up_complex_rows<how, step<me>>(
+        i, end, a, anywhere(x - a.first_column), [=](int64_t i, auto sums) { put<me>(by, sums, y + i); }, others);
   } else {
     others(i, end);
   }

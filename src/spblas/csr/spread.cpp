@@ -1,36 +1,10 @@
 // Products that add to elements of y anywhere: transposed matrices, and those of which one triangle stands for both.
 #include "rounding/scaling.h"
 #include "spblas/csr/mirrored.h"
-#include "storage/short_rows.h"
+#include "storage/spread_rows.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// The rows i to end - 1, one by one.
-template <member me, class T> __attribute__((noinline)) static void
-spread_in_turn(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const unaligned<T> *x, unaligned<T> *y) {
-  for (; i < end; ++i) {
-    const csr_row<T> row = a.row(i);
-    a.prefetch_behind(row);
-    const index_t own = i + a.first_column;
-    if constexpr (!me.transposes()) {
-      add_mirrored_row<me>(row, own, alpha, x, y);
-    } else {
-      const T scaled_x = alpha * x[own];
-      for (int64_t p = row.begin; p < row.end; ++p) add_product<T>(y[row.columns[p]], scaled_x, row.value(p), false);
-    }
-  }
-}
-
-// Adds factor * value to y at the entry's column, for all entries of a run of rows in one loop, so that no branch
-// depends on where a row ends. `factors` holds one an entry.
-template <class T>
-__attribute__((noinline)) static void scatter(const row_run<T> &run, const T *factors, unaligned<T> *y) {
-  const auto *values = anywhere(run.values);
-  const auto *columns = run.columns;
-  const int64_t count = run.count;
-  for (int64_t p = 0; p < count; ++p) add_product<T>(y[columns[p]], factors[p], values[p], false);
-}
 
 // Complex rows add their entries in steps of one, two or four, by the average length of the call's rows: that tells
 // which products with the imaginary part of a value are fused.
@@ -59,12 +33,21 @@ static void add_transposed_rows(int64_t i, int64_t end, T alpha, csr_matrix<T> a
 }
 template <member me, class T>
 static void add_transposed(int64_t i, int64_t end, T alpha, csr_matrix<T> a, const T *x, unaligned<T> *y) {
+  using S = element_register<T>;
   if (i >= end) return;
+  if constexpr (!is_complex<T>)
+    return spread_rows(
+        i, end, a, y, [=](int64_t i) { return alpha * load<T>(x + i); },
+        [](T old, T value, T factor) { return fma(factor, value, old); });
   const double mean = double(index_t(a.ends[end - 1] - a.begins[i])) / double(end - i);
-  const auto add = mean < 6    ? add_transposed_rows<me, 1, T>
-                   : mean < 30 ? add_transposed_rows<me, 2, T>
-                               : add_transposed_rows<me, 4, T>;
-  add(i, end, alpha, a, x, y);
+  if (mean < 6)
+    spread_rows(
+        i, end, a, y, [=](int64_t i) { return rounded_product<T>(load<S>(x + i), alpha); },
+        [](S old, S value, S factor) {
+          return add_half_fused<T>(old, me.conjugates() ? conjugate<T>(value) : value, factor);
+        });
+  else
+    (mean < 30 ? add_transposed_rows<me, 2, T> : add_transposed_rows<me, 4, T>)(i, end, alpha, a, x, y);
 }
 
 template <member me, class T>
@@ -76,23 +59,14 @@ static void spread_product(index_t first, index_t last, index_t k, T alpha, csr_
   const int64_t origin = int64_t(a.first_column) + (from_first ? first - 1 : 0);
   const auto *stored_x = anywhere(x - origin);
   auto *stored_y = anywhere(y - origin);
-  if constexpr (!me.transposes()) {
-    spread_in_turn<me, T>(int64_t(first) - 1, last, alpha, a, stored_x, stored_y);
-  } else if constexpr (is_complex<T>) {
+  if constexpr (me.transposes()) {
     add_transposed<me>(int64_t(first) - 1, last, alpha, a, x, stored_y);
   } else {
-    const int64_t begin = int64_t(first) - 1;
-    const auto in_turn = [&](int64_t i, int64_t end) { spread_in_turn<me, T>(i, end, alpha, a, stored_x, stored_y); };
-    if (last - begin <= foreseen_rows) return in_turn(begin, last);
-    row_run<T> run;
-    T factors[run.room];
-    auto at_once = [&](int64_t i) {
-      if (!run.find(a, i, run.longest) || run.is_even) return false;
-      run.for_entries(factors, [=](int r) { return alpha * stored_x[i + r + a.first_column]; });
-      scatter<T>(run, factors, stored_y);
-      return true;
-    };
-    walk_runs(begin, last, run.rows, at_once, in_turn);
+    for (int64_t i = int64_t(first) - 1; i < last; ++i) {
+      const csr_row<T> row = a.row(i);
+      a.prefetch_behind(row);
+      add_mirrored_row<me>(row, index_t(i + a.first_column), alpha, stored_x, stored_y);
+    }
   }
 }
 

@@ -77,6 +77,15 @@ template <class T> static void check(const members<T> &call) {
       ASSERT_TRUE(both(same_bits(to.values(), want_share), same_bits(to_packed.values(), want_share))) << uplo << n;
     }
   }
+  // The first columns of a matrix that doesn't fit into the caches.
+  const int64_t m = 3001, n = 9, offset = 0;
+  const auto first = make_matrix<T>(
+      m, n, [=](int64_t i, int64_t j) { return i + j * m; }, std::greater_equal<>{}, rough_numbers<T>(m * n, 1));
+  const auto x = rough_numbers<T>(m, 2), y = rough_numbers<T>(m, 3);
+  const guarded<T> a(first.data), from(x);
+  guarded<T> to(y);
+  call.full_share("L", &m, &n, &offset, &alpha, a, &m, from, to);
+  ASSERT_TRUE(same_bits(to.values(), product(false, m, n, offset, alpha, first, x, y)));
 }
 
 TEST(level2, symmetric_products) {

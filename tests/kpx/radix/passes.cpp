@@ -76,11 +76,11 @@ static shape shape_of_column(int m, int j, bool blocks_joined) {
   return (j - m % 2) / 4 < (m - m % 2) / 4 ? full_pairs : half_pairs;
 }
 
-// The numbers of row r, column j in working order: groups of four real and four imaginary parts, or pairs.
-static void place(std::vector<float> &x, int m, size_t element, complex value) {
-  const size_t at = m % 4 == 0 ? element / 4 * 8 + element % 4 : 2 * element, next = m % 4 == 0 ? 4 : 1;
+// Puts an element into groups of `width` real and as many imaginary parts.
+static void place(std::vector<float> &x, int width, size_t element, complex value) {
+  const size_t at = element / width * 2 * width + element % width;
   x[at] = value.real();
-  x[at + next] = value.imag();
+  x[at + width] = value.imag();
 }
 
 template <int radix, kpx_dir dir> static void check_twiddled_pass(const orders &order) {
@@ -95,14 +95,15 @@ template <int radix, kpx_dir dir> static void check_twiddled_pass(const orders &
       std::vector<float> work(2 * all), table = nans<float>(2 * (radix - 1) * m), expected(2 * all);
       auto element = [&](size_t e) { return complex(numbers[2 * e], numbers[2 * e + 1]); };
       auto root = [&](int r, int j) { return complex(roots[2 * (r * m + j)], roots[2 * (r * m + j) + 1]); };
-      for (size_t e = 0; e < all; ++e) place(work, m, e, element(e));
-      for (int j = m % 2; j < m; ++j) { // columns in groups of four or, behind column 0 of an odd m, of two
-        const int together = m % 4 == 0 ? 4 : 2, first = j - (j - m % 2) % together;
+      const int group = kpx_group<float>(m);
+      for (size_t e = 0; e < all; ++e) place(work, group, e, element(e));
+      for (int j = m % 2; j < m; ++j) { // columns in groups or, behind column 0 of an odd m, in pairs
+        const int together = std::max(group, 2), first = j - (j - m % 2) % together;
         for (int r = 1; r < radix; ++r) {
           const size_t record = (radix - 1) * first + (r - 1) * together, lane = j - first;
-          const size_t at = 2 * record + (m % 4 == 0 ? lane : 2 * lane);
+          const size_t at = 2 * record + (group > 1 ? lane : 2 * lane);
           table[at] = root(r, j).real();
-          table[at + (m % 4 == 0 ? 4 : 1)] = root(r, j).imag();
+          table[at + group] = root(r, j).imag();
         }
       }
       for (size_t block = 0; block < all; block += size) {
@@ -114,7 +115,7 @@ template <int radix, kpx_dir dir> static void check_twiddled_pass(const orders &
             if (r > 0 && (m % 2 == 0 || j > 0)) y[r] = twiddled(y[r], root(r, j), radix, s, inverse, joined);
           }
           y = odd_transform(y, order, s, inverse);
-          for (int r = 0; r < radix; ++r) place(expected, blocks ? m : 1, block + r * m + j, y[r]);
+          for (int r = 0; r < radix; ++r) place(expected, blocks ? group : 1, block + r * m + j, y[r]);
         }
       }
       const guarded<float> twiddles(table);
@@ -172,8 +173,8 @@ TEST(passes, round_as_their_contract_says) {
 
 // Radices 2 and 4 in the last stage, which no plan asks for, and all ways to write a result.
 template <class T, int radix, kpx_dir dir> static void check_even_radix() {
-  constexpr int g = kpx_limits<T>::group;
-  for (int m : {2 * g, 3 * g}) {
+  for (int groups : {2, 3, 4}) {
+    const int m = groups * kpx_limits<T>::group, g = kpx_group<T>(m);
     SCOPED_TRACE(testing::Message() << "radix " << radix << ", " << m << " columns");
     const size_t size = radix * m;
     const std::vector<T> re = rough_numbers<T>(size, 1), im = rough_numbers<T>(size, 2);

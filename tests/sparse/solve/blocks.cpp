@@ -269,6 +269,29 @@ TEST(sparse_blocks_solve, do_not_depend_on_threads) {
   }
 }
 
+// So many rows that their products with sizes need more than 32 bits.
+TEST(sparse_blocks_solve, take_large_matrices) {
+  constexpr index_t rows = 300000, area = 9;
+  std::vector<index_t> starts(rows + 1), columns(rows);
+  std::vector<float> values(rows * area), x(3 * rows, 2), y(3 * rows);
+  for (index_t i = 0; i < rows; ++i) {
+    starts[i + 1] = i + 1;
+    columns[i] = i;
+    for (int k = 0; k < 3; ++k) values[i * area + 4 * k] = 2;
+  }
+  sparse_handle *handle = nullptr;
+  ASSERT_EQ(ZELK_SPARSE(s_create_bsr)(&handle, 0, sparse_row_major, rows, rows, 3, starts.data(), &starts[1],
+                                      columns.data(), values.data()),
+            sparse_success);
+  const float one = 1;
+  for (const int32_t fill : {sparse_lower, sparse_upper}) {
+    const sparse_descr descr = {sparse_triangular, fill, sparse_non_unit};
+    EXPECT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, descr, x.data(), y.data()), sparse_success);
+    EXPECT_EQ(y, std::vector<float>(3 * rows, 1));
+  }
+  ZELK_SPARSE(destroy)(handle);
+}
+
 // Right-hand sides of -0 end as +0 where the products that leave them are zero.
 TEST(sparse_blocks_solve, tell_zeros_apart) {
   const auto check = [](index_t size, auto factor, auto first, auto want) {
