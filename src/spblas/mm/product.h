@@ -41,8 +41,8 @@ template <class T, layout order = layout::row_major> struct mm_product : dense_s
     if constexpr (order == layout::column_major) return;
     constexpr int64_t line = 64 / sizeof(T); // shorter rows come by themselves
     for (int64_t j = this->c.first; j + line <= this->c.last; j += line) {
-      __builtin_prefetch(this->b.element(own + 16, j));
-      if (updates_c) __builtin_prefetch(this->c.element(own + 16, j));
+      __builtin_prefetch(this->b.element(int64_t(own) + 16, j));
+      if (updates_c) __builtin_prefetch(this->c.element(int64_t(own) + 16, j));
     }
   }
 

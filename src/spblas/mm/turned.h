@@ -25,7 +25,7 @@ void multiply_any(mm_arguments<T> in, member me, mm_function<T> multiply, mm_fun
   const int64_t columns = a.entries > 0 ? int64_t(a.last) - me.base + 1 : 0;
   const bool meets_own = me.is_mirrored() || me.is_unit() || me.transposes(); // rows of A meet the same rows of B
   const int64_t rows_b = meets_own ? m : columns, rows_c = me.transposes() ? int64_t(*in.k) : m, rows = rows_b + rows_c;
-  const bool fits = me.transposes() ? columns <= rows_c : columns <= rows_b;
+  const bool fits = std::max(columns, me.is_unit() ? m : 0) <= (me.transposes() ? rows_c : rows_b);
 
   // Lines fill registers, or halves. Few columns at a time keep the buffers of large matrices in the cache. The core
   // library doesn't keep blocks above 64 MB, and the pages of new ones cost more than all the rest.
