@@ -284,7 +284,7 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
   }
   const bool grouped = kpx_grouped<T>(m), joined = join_pairs && !grouped && blocks > 1;
   for (int64_t at = 0; at < blocks * size; at += size) {
-    next.ask(int(size * sizeof(T) / 128 + 1));
+    next.ask(int(size * sizeof(T) / 128 + 1)); // a quarter of what the block moves
     int64_t j = 0;
     if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
