@@ -42,7 +42,7 @@ ZELK_INLINE void add_eight(V (&c)[tile], const A &value, const X &x) {
 // The products of imaginary parts are added up by themselves, then subtracted.
 template <row_rounding how, int tile, class V, class A, class X>
 ZELK_INLINE void add_eight(split<V> (&c)[tile], const A &value, const X &x) {
-  V apart[tile], first;
+  V apart[tile], first{};
 #pragma GCC unroll 8
   for (int e = 0; e < 8; ++e) {
     const auto a = value(e);
