@@ -72,8 +72,7 @@ static void kpx_dft_mixed_rec(const neighbours<T> &all, int32_t stage, Source sr
 }
 
 // Leaves in dst, in the working format, what the last stage combines.
-template <kpx_dir dir, class T, class Source>
-static void run_plan(const kpx_dft_spec<T> &spec, Source src, T *dst) {
+template <kpx_dir dir, class T, class Source> static void run_plan(const kpx_dft_spec<T> &spec, Source src, T *dst) {
   constexpr int64_t together = 128 / (2 * sizeof(T)); // neighbours in two cache lines
   int32_t stage = 0;
   while (is_long(spec, stage) && spec.factors[stage].stride < together) ++stage;
