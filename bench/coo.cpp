@@ -92,7 +92,7 @@ static void solve_by_diagonals(benchmark::State &state, void(*kernel) ZELK_DIA_S
 #define ADD(run, T, name, form)                                                                                        \
   add_race(#name #form, 8, run<T>, zelk_spblas_lp64_avx2_##name##form, #name[4] - '0')                                 \
       ->ArgNames({"length", "kind"})                                                                                   \
-      ->ArgsProduct({{5, 12, 30}, {0, 1, 2}});
+      ->ArgsProduct({{2, 5, 12, 30}, {0, 1, 2}});
 
 [[maybe_unused]] static const bool added = [] {
   ADD(product, double, dcoo0ng__c, __mvout_par)

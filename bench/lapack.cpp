@@ -107,13 +107,17 @@ template <class T> static void add(const std::string &letter) {
       {"getc2", factors<T>, 2 / 3.0,
        [](S &x) { use::getc2(&x.n, x.a.get(), &x.n, x.rows.get(), x.columns.get(), &x.info); }},
       {"getrf", factors<T>, 2 / 3.0, [](S &x) { use::getrf(&x.n, &x.n, x.a.get(), &x.n, x.rows.get(), &x.info); }},
+      {"getrf/exchanges", factors<T>, 2 / 3.0,
+       [](S &x) { // the large elements lie above the diagonal
+         std::copy_n(x.a.get() + 1, x.n * x.n - 1, x.copy.get());
+         use::getrf(&x.n, &x.n, x.copy.get(), &x.n, x.rows.get(), &x.info);
+       }},
       {"getrs/N", solves<T>, sides, solve<T, 'N'>},
       {"getrs/T", solves<T>, sides, solve<T, 'T'>},
       {"getrs/C", solves<T>, sides, solve<T, 'C'>},
       {"getri", factors<T>, 4 / 3.0,
        [](S &x) { use::getri(&x.n, x.a.get(), &x.n, x.rows.get(), x.room.get(), &x.n, &x.info); }},
-      {"getrinp", factors<T>, 4 / 3.0,
-       [](S &x) { use::getrinp(&x.n, x.a.get(), &x.n, x.room.get(), &x.n, &x.info); }},
+      {"getrinp", factors<T>, 4 / 3.0, [](S &x) { use::getrinp(&x.n, x.a.get(), &x.n, x.room.get(), &x.n, &x.info); }},
       {"geqrf", factors<T>, 4 / 3.0,
        [](S &x) { // its vectors shrink from call to call
          std::copy_n(x.a.get(), x.n * x.n, x.copy.get());

@@ -7,6 +7,8 @@ extern "C" sparse_status zelk_core_sparse_mv_i4(int32_t, const void *, sparse_ha
                                                 const void *, void *);
 extern "C" sparse_status zelk_core_sparse_trsv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
                                                   void *);
+extern "C" sparse_status zelk_core_sparse_trsm_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, int32_t,
+                                                  const void *, int32_t, int32_t, void *, int32_t);
 #include "bench/support/limits.h"
 #include "rounding/products.h"
 
@@ -101,9 +103,9 @@ static std::vector<int32_t> columns_left_of(shape how, int32_t i, uint64_t &stat
 // By rows, prepared, or prepared and after one new value: a solve, or a product with the same matrix.
 enum class use { by_rows, prepared, changed, changed_product };
 
-static void solve_lower(benchmark::State &state, shape how, int32_t rows, use what) {
+static void solve_sides(benchmark::State &state, shape how, int32_t rows, use what, int32_t sides, int32_t layout) {
   std::vector<int32_t> starts = {0}, columns;
-  std::vector<double> values, x(rows, 1), y(rows);
+  std::vector<double> values, x(sides * rows, 1), y(sides * rows);
   uint64_t random = 1;
   for (int32_t i = 0; i < rows; ++i) {
     for (const int32_t j : columns_left_of(how, i, random)) {
@@ -125,7 +127,8 @@ static void solve_lower(benchmark::State &state, shape how, int32_t rows, use wh
       zelk_sparse_set_sv_hint_i4_avx2(handle, sparse_as_is, descr, 1000);
     zelk_sparse_optimize_i4_avx2(handle);
   }
-  const double one = 1, zero = 0, bytes = 12.0 * columns.size() + 20.0 * rows;
+  const double one = 1, zero = 0, bytes = 12.0 * columns.size() + (4 + 16.0 * sides) * rows;
+  const int32_t ld = layout == sparse_row_major ? sides : rows;
   zelk_core_set_threads(state.range(0));
   race(
       state, bytes,
@@ -133,12 +136,18 @@ static void solve_lower(benchmark::State &state, shape how, int32_t rows, use wh
         if (what >= use::changed) zelk_sparse_d_set_value_i4_avx2(handle, rows / 2, rows / 2, 2);
         if (what == use::changed_product)
           zelk_core_sparse_mv_i4(sparse_as_is, &one, handle, whole, x.data(), &zero, y.data());
+        else if (sides > 1)
+          zelk_core_sparse_trsm_i4(sparse_as_is, &one, handle, descr, layout, x.data(), sides, ld, y.data(), ld);
         else
           zelk_core_sparse_trsv_i4(sparse_as_is, &one, handle, descr, x.data(), y.data());
       },
       traffic_limit(traffic::reading, bytes));
   zelk_core_set_threads(0);
   zelk_sparse_destroy_i4_avx2(handle);
+}
+
+static void solve_lower(benchmark::State &state, shape how, int32_t rows, use what) {
+  solve_sides(state, how, rows, what, 1, sparse_column_major);
 }
 
 static void add_solves(const std::string &name, shape how, int32_t rows) {
@@ -153,6 +162,11 @@ static void add_solves(const std::string &name, shape how, int32_t rows) {
   add_solves("band", shape::band, 500000);
   add_solves("grid", shape::grid, 90000);
   add_solves("scattered", shape::scattered, 1000000);
+  for (const use what : {use::by_rows, use::prepared}) {
+    const std::string name = what == use::prepared ? "d/i4/grid/prepared/16_sides" : "d/i4/grid/by_rows/16_sides";
+    add_race(name + "/rows", 20, solve_sides, shape::grid, 90000, what, 16, sparse_row_major)->Arg(1);
+    add_race(name + "/columns", 20, solve_sides, shape::grid, 90000, what, 16, sparse_column_major)->Arg(1);
+  }
   add_race("d/i4/grid/new_value", 20, solve_lower, shape::grid, 90000, use::changed)->Arg(1);
   add_race("d/i4/grid/new_value_product", 20, solve_lower, shape::grid, 90000, use::changed_product)->Arg(1);
   ADD(s, float, int32_t, i4)

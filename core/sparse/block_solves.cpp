@@ -8,7 +8,6 @@
 #include "core/sparse/split_rows.h"
 #include "sparse/solve/blocks.h"
 #include "sparse/solve/diagonal.h"
-#include "storage/blocks.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -17,7 +17,7 @@ template <class T> struct dense_result {
   index_t ld;
 };
 
-template <class T> static csr_matrix<T> view(const sparse_matrix_data &m, const void *values) {
+template <class T> static csr_arrays<T> view(const sparse_matrix_data &m, const void *values) {
   return {m.base, static_cast<const T *>(values), m.col_indx, m.rows_start, m.rows_end};
 }
 
@@ -37,7 +37,7 @@ template <class T> static sparse_status multiply_triple(int32_t operation, spars
   }
   const sparse_matrix_data &m = transposed ? *a.data_t : *a.data;
   const bool conjugated = is_complex<T> && operation == sparse_conjugate_transposed;
-  const csr_matrix<T> factor = view<T>(m, conjugated ? m.conj_values : m.values);
+  const csr_arrays<T> factor = view<T>(m, conjugated ? m.conj_values : m.values);
   const index_t n = transposed ? a.cols : a.rows, order = transposed ? a.rows : a.cols;
   const index_t entries = stored_entries(n, m.rows_start, m.rows_end);
   if (entries < 0) return sparse_not_supported;
@@ -69,7 +69,7 @@ static void each_element(index_t begin, index_t end, index_t n, const dense_resu
 
 // In every row of the right factor, the entries that belong to rows before `row`.
 template <class T> static void skip_rows(const outer_factors<T> &f, index_t row, index_t *skip) {
-  const csr_matrix<T> &r = f.right;
+  const csr_arrays<T> &r = f.right;
   for (index_t i = 0; i < f.k; ++i) {
     const index_t start = r.rows_start[i], end = std::max(start, r.rows_end[i]);
     const index_t *const begin = r.col_indx + (start - r.base);

@@ -6,13 +6,13 @@
 namespace zelk::ZELK_WIDTH {
 
 // A matrix as the drivers get it, in five arguments.
-template <class T> struct csr_matrix {
+template <class T> struct csr_arrays {
   index_t base;
   const T *values;
   const index_t *col_indx, *rows_start, *rows_end;
 };
 #define ZELK_CORE_MATRIX(T, x)                                                                                         \
-  zelk::ZELK_WIDTH::csr_matrix<T> {                                                                                    \
+  zelk::ZELK_WIDTH::csr_arrays<T> {                                                                                    \
     x##_base, static_cast<const T *>(x##_values), x##_col_indx, x##_rows_start, x##_rows_end                           \
   }
 

@@ -19,12 +19,12 @@ template <class T> void conjugate_all(size_t count, T *values) {
 template <class T> struct outer_factors {
   index_t block_size = 1, block_col_major = 0;
   index_t n = 0, k = 0;
-  csr_matrix<T> left = {}, right = {};
+  csr_arrays<T> left = {}, right = {};
   bool conjugated = false; // the product of the conjugated matrices is formed, and conjugated at the end
   sparse_matrix_data own_left = {}, own_right = {};
 
   // `t` is the conjugate transpose of `a`, which has so many rows and columns.
-  sparse_status prepare(int32_t operation, index_t rows, index_t cols, const csr_matrix<T> &a, const csr_matrix<T> &t) {
+  sparse_status prepare(int32_t operation, index_t rows, index_t cols, const csr_arrays<T> &a, const csr_arrays<T> &t) {
     conjugated = is_complex<T> && operation == sparse_transposed;
     if (operation == sparse_as_is) {
       n = rows, k = cols, left = a, right = t;
@@ -59,7 +59,7 @@ template <class T> struct outer_factors {
 private:
   static constexpr int32_t data_type = row_kernels<T>::data_type;
 
-  static csr_matrix<T> view(const sparse_matrix_data &m) {
+  static csr_arrays<T> view(const sparse_matrix_data &m) {
     return {m.base, static_cast<const T *>(m.values), m.col_indx, m.rows_start, m.rows_end};
   }
 

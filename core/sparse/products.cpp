@@ -24,7 +24,7 @@ static sparse_status allocate_workspace(int64_t length, void **workspace) {
   return sparse_success;
 }
 
-template <class T> static sparse_status compute_nnz(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
+template <class T> static sparse_status compute_nnz(index_t rows, const csr_arrays<T> &a, const csr_arrays<T> &b,
                                                     index_t c_base, index_t *c_rows_start, void *workspace) {
   row_kernels<T>::count_spmm(0, rows, from_base(static_cast<index_t *>(workspace), b.base), a.rows_start, a.rows_end,
                              a.values, from_base(a.col_indx, a.base), from_base(b.rows_start, a.base),
@@ -32,7 +32,7 @@ template <class T> static sparse_status compute_nnz(index_t rows, const csr_matr
   return counts_to_pointers(rows, c_base, c_rows_start) ? sparse_success : sparse_not_supported;
 }
 
-template <class T> static sparse_status finalize(index_t rows, const csr_matrix<T> &a, const csr_matrix<T> &b,
+template <class T> static sparse_status finalize(index_t rows, const csr_arrays<T> &a, const csr_arrays<T> &b,
                                                  index_t c_base, void *c_values, index_t *c_col_indx,
                                                  index_t *c_rows_start, bool columns_present, index_t mode,
                                                  void *workspace, int32_t request, const block_form &blocks) {
@@ -61,8 +61,8 @@ template <class T> static sparse_status finalize(index_t rows, const csr_matrix<
 
 // ---- dense results ----
 
-template <class T> static sparse_status spmmd(index_t rows, index_t cols, const csr_matrix<T> &a,
-                                              const csr_matrix<T> &b, T *c, int32_t layout, index_t ldc, T alpha,
+template <class T> static sparse_status spmmd(index_t rows, index_t cols, const csr_arrays<T> &a,
+                                              const csr_arrays<T> &b, T *c, int32_t layout, index_t ldc, T alpha,
                                               T beta, const block_form &blocks) {
   using kernels = row_kernels<T>;
   const bool by_rows = layout == sparse_row_major;

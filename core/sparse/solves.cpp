@@ -12,6 +12,7 @@
 #include "frame/work.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
+#include "sparse/solve/rows.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -88,6 +89,27 @@ template <class T> static sparse_status solve_by_rows(const linear_system<T> &s,
   return sparse_success;
 }
 
+// Sides that lie by rows meet in the lanes: every entry is read once for all of them.
+template <class T> static void solve_abreast(const split_matrix &a, bool lower, bool unit, T alpha,
+                                             const right_sides<T> &sides) {
+  const sparse_matrix_data &m = a.m;
+  const T *const values = static_cast<const T *>(m.values);
+  const dense_columns<const T, layout::row_major> solved = {sides.y - int64_t(m.base) * sides.ld, sides.ld};
+  for (int64_t k = 0; k < m.rows; ++k) {
+    const int64_t i = lower ? k : m.rows - 1 - k, diagonal = a.diagonal[i];
+    const T *const x = sides.x + i * sides.ld;
+    T *const y = sides.y + i * sides.ld;
+    fetch_row(sides, lower ? i + rows_ahead : i - rows_ahead);
+    const csr_row<T> row = {lower ? m.rows_start[i] - m.base : diagonal + has_diagonal(m, a.diagonal, i),
+                            lower ? diagonal : m.rows_end[i] - m.base, values, anywhere(m.col_indx)};
+    const pivot<T> by = diagonal_pivot(unit, values + diagonal);
+    each_register<T>(0, sides.count, [=]<class V>(V, int64_t c) __attribute__((always_inline)) {
+      const V right_side = times<T>(broadcast_element<V>(alpha), load<V>(x + c));
+      store(y + c, by.apply(subtract_row(right_side, row, solved.from(c))));
+    });
+  }
+}
+
 // One set of transposed values serves conjugated ones, too: the vectors are conjugated instead.
 template <class T> static T right_side(const linear_system<T> &s, int64_t i) {
   const T scaled = times(s.alpha, T(anywhere(s.x)[i]));
@@ -97,16 +119,20 @@ template <class T> static void store_solution(const linear_system<T> &s, int64_t
   anywhere(s.y)[i] = s.conjugated ? conjugate(x) : x;
 }
 
+// Of the diagonal, as a triangle's sweeps want them: none for ones.
+template <class T> static const T *reciprocals(const sparse_matrix_data &m, const sparse_triangle &t, bool unit) {
+  return unit ? nullptr : static_cast<const T *>(t.order ? t.inverse : m.side->diag->inverse);
+}
+
 template <class T> static sparse_status solve_in_slices(const linear_system<T> &s, const sparse_triangle &triangle) {
   const int64_t n = s.m.rows;
   const work<T> solution = obtain<T>(n + 1);
   if (!solution) return sparse_alloc_failed;
   solution[n] = {};
-  const void *const inverse = triangle.order ? triangle.inverse : s.m.side->diag->inverse;
+  const T *const inverse = reciprocals<T>(s.m, triangle, s.unit);
   const auto solve_rows = [&](const index_t *rows, int64_t slice, int64_t begin, int64_t end) {
     for (int64_t k = begin; k < end; ++k) solution[k] = right_side(s, rows ? rows[k] : k);
-    sweep_triangle<T>(triangle, s.lower, slice, begin, end, s.unit ? nullptr : static_cast<const T *>(inverse),
-                      solution.get());
+    sweep_triangle<T>(triangle, s.lower, slice, begin, end, inverse, solution.get());
     for (int64_t k = begin; k < end; ++k) store_solution(s, rows ? rows[k] : k, solution[k]);
   };
   if (triangle.order) {
@@ -148,6 +174,17 @@ template <class T> static sparse_status solve_diagonal(const linear_system<T> &s
   return sparse_success;
 }
 
+bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr, index_t count) {
+  if (a.format != sparse_csr || descr.type != sparse_triangular || count < 2) return false;
+  const bool transposed = operation != sparse_as_is, lower = (descr.fill == sparse_lower) != transposed;
+  const sparse_matrix_data *const m = transposed ? a.data_t : a.data;
+  const sparse_solve_data *const known = m && m->opt ? m->opt->solve : nullptr;
+  if (!known) return true;
+  // Sweeps solve a few sides sooner one by one: they have rows in the lanes, and by level on all threads.
+  const sparse_triangle &triangle = lower ? known->lower : known->upper;
+  return !known->dense_diag && (!triangle.start || count >= (triangle.order ? 8 : 4));
+}
+
 template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
                                                const right_sides<T> &sides) {
   const bool transposed = descr.type == sparse_triangular && operation != sparse_as_is;
@@ -168,6 +205,15 @@ template <class T> sparse_status solve_numbers(int32_t operation, T alpha, spars
     const sparse_status status =
         triangular ? split<T>(rows, known, unit, by_rows) : find_diagonal(m, known, unit, threads, by_rows);
     if (status) return status;
+  }
+  if (sides.layout == sparse_row_major) {
+    if (prepared) {
+      const sparse_triangle &triangle = lower ? prepared->lower : prepared->upper;
+      sweep_abreast<T>(m, lower, triangle, reciprocals<T>(m, triangle, unit), alpha, conjugated, sides);
+    } else {
+      solve_abreast<T>(by_rows, lower, unit, alpha, sides);
+    }
+    return sparse_success;
   }
 
   return each_column(sides.count, threads, [&](int64_t c) -> sparse_status {

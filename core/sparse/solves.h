@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/sparse/drivers.h"
+#include "storage/blocks.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -45,8 +46,19 @@ template <class T> struct right_sides {
   T *y;
 };
 
-// Solves op(A)·Y = alpha·X for a CSR matrix that was checked. The right-hand sides must lie as columns. Some may be
-// solved when it fails.
+// Asks for a row of several, eight rows before its turn: hardware doesn't foresee wide ones, least of all backwards.
+constexpr int64_t rows_ahead = 8;
+template <class T> ZELK_INLINE void fetch_row(const right_sides<T> &sides, int64_t row) {
+  prefetch_behind(sides.x + row * sides.ld, sides.count, 0);
+  if (sides.x != sides.y) prefetch_behind(sides.y + row * sides.ld, sides.count, 0);
+}
+
+// Whether solve_numbers takes so many right-hand sides by rows, and is faster with them: if the matrix is a triangle,
+// but for some that were prepared.
+bool takes_sides_by_rows(int32_t operation, const sparse_handle &a, const sparse_descr &descr, index_t count);
+
+// Solves op(A)·Y = alpha·X for a CSR matrix that was checked. Right-hand sides lie as columns, of which some may be
+// solved when it fails, or by rows where it takes them so.
 template <class T> sparse_status solve_numbers(int32_t operation, T alpha, sparse_handle &a, const sparse_descr &descr,
                                                const right_sides<T> &sides);
 

@@ -9,7 +9,7 @@ namespace zelk::ZELK_WIDTH {
 
 #define PASS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
 
-template <class T> static bool lacks_values(index_t rows, const csr_matrix<T> &m) {
+template <class T> static bool lacks_values(index_t rows, const csr_arrays<T> &m) {
   for (index_t i = 0; i < rows && !m.values; ++i) {
     if (m.rows_start[i] < m.rows_end[i]) return true;
   }
@@ -18,7 +18,7 @@ template <class T> static bool lacks_values(index_t rows, const csr_matrix<T> &m
 
 // B with all its entries, from one triangle.
 template <class T> struct middle_factor {
-  csr_matrix<T> matrix;
+  csr_arrays<T> matrix;
   sparse_matrix_data arrays = {};
 
   template <class Visit> static void visit_triangle(const sparse_matrix_data &b, int32_t fill, const Visit &visit) {
@@ -162,7 +162,7 @@ static sparse_status run_stages(int32_t request, index_t n, index_t k, int64_t a
 }
 
 template <class T> static sparse_status syrk(int32_t request, int32_t operation, index_t rows, index_t cols,
-                                             const csr_matrix<T> &a, const csr_matrix<T> &t, const result_arrays &c,
+                                             const csr_arrays<T> &a, const csr_arrays<T> &t, const result_arrays &c,
                                              const block_form &blocks) {
   using kernels = row_kernels<T>;
   if (structure_only(request)) return sparse_not_supported;
@@ -189,7 +189,7 @@ template <class T> static sparse_status syrk(int32_t request, int32_t operation,
 }
 
 template <class T> static sparse_status sypr(int32_t request, int32_t operation, index_t rows, index_t cols,
-                                             const csr_matrix<T> &a, const csr_matrix<T> &t, const sparse_descr &descr,
+                                             const csr_arrays<T> &a, const csr_arrays<T> &t, const sparse_descr &descr,
                                              const sparse_matrix_data &b, const result_arrays &c,
                                              const block_form &blocks) {
   using kernels = row_kernels<T>;

@@ -227,7 +227,100 @@ template <class T> void sweep_triangle(const sparse_triangle &t, bool lower, int
                         x, own + last);
 }
 
-#define SWEEP(T) template void sweep_triangle(const sparse_triangle &, bool, int64_t, int64_t, int64_t, const T *, T *);
+// ---- several right-hand sides ----
+
+// What a row takes from a solved row of its own slice.
+template <class T> struct inner_entry {
+  T value;
+  const T *solved;
+};
+
+// The rows of the i-th slice, one after another. Order and rounding are those of the sweeps, which have the rows in the
+// lanes instead of the sides.
+template <bool forward, bool partial, class T>
+static void solve_slice(const sparse_triangle &t, int64_t n, int64_t i, int64_t begin, int64_t end, const T *inner,
+                        const T *inverse, T alpha, bool conjugated, const right_sides<T> &sides) {
+  const slice_kind kind = {t.kinds[i]};
+  const int64_t size = end - begin, lead = kind.lead(), first = int64_t(t.start[i]) * slice_rows;
+  const index_t *const order = t.order ? level_order(t.order).rows : nullptr;
+  const auto row_of = [=](int64_t k) { return order ? int64_t(order[k]) : k; };
+  const auto place = [=, ld = int64_t(sides.ld)](int64_t k) { return row_of(k) * ld; };
+  for (int64_t done = 0; done < size; ++done) {
+    const int64_t r = forward ? done : size - 1 - done, row = place(begin + r);
+    const int64_t next = begin + r + (forward ? rows_ahead : -rows_ahead);
+    if (next >= 0 && next < n) fetch_row(sides, row_of(next));
+    const index_t *const columns = t.columns + first + r;
+    const T *const values = static_cast<const T *>(t.values) + first + r;
+    int64_t steps = 0, inside = 0;
+    while (steps < t.steps[i] && columns[steps * slice_rows] < n) ++steps; // the others only fill the slice up
+    inner_entry<T> own[slice_rows];
+    for (int64_t s = 0; s <= done - lead; ++s) {
+      const int64_t k = forward ? s : size - 1 - s;
+      if (t.masks[begin + k] >> r & 1)
+        own[inside++] = {inner[kind.dense() ? k * slice_rows + r : r], sides.y + place(begin + k)};
+    }
+    // Backward sweeps add a zero for every entry that isn't there, which makes 0 of -0.
+    const bool adds_zeros = steps < t.steps[i] || inside <= done - lead, adds_more = size > lead && r > 0;
+    each_register<T>(0, sides.count, [&]<class V>(V, int64_t c) __attribute__((always_inline)) {
+      V right_side = times<T>(broadcast_element<V>(alpha), load<V>(sides.x + row + c));
+      if (conjugated) right_side = conjugate<T>(right_side);
+      V sum = forward ? right_side : V{};
+      for (int64_t p = 0; p < steps; ++p) {
+        const V a = broadcast_element<V>(values[p * slice_rows]);
+        const V solved = load<V>(sides.y + place(columns[p * slice_rows]) + c);
+        if constexpr (!forward)
+          sum = add_product<T>(sum, a, solved);
+        else
+          sum = is_complex<T> || partial ? sum - times<T>(a, solved) : fma(-a, solved, sum);
+      }
+      for (int64_t p = 0; p < inside; ++p) {
+        const V product = times<T>(broadcast_element<V>(own[p].value), load<V>(own[p].solved + c));
+        sum = forward ? sum - product : sum + product;
+      }
+      const V d = broadcast_element<V>(inverse ? inverse[begin + r] : T{});
+      V solution;
+      if constexpr (forward) {
+        solution = !inverse      ? sum
+                   : done < lead ? solve_forward<T, row_end::n, true, partial>(sum, d, V{}, kind)
+                                 : solve_forward<T, row_end::n, false, partial>(sum, d, V{}, kind);
+      } else {
+        if (adds_zeros) sum = sum + V{};
+        solution = inverse ? solve_backward<T, row_end::ker0, slice_form::any_kind, true, partial>(
+                                 sum, d, times<T>(d, right_side), right_side, kind)
+                           : right_side - sum;
+        if (adds_more) solution = solution + V{};
+      }
+      store(sides.y + row + c, solution);
+    });
+  }
+}
+
+template <class T> void sweep_abreast(const sparse_matrix_data &m, bool lower, const sparse_triangle &t,
+                                      const T *inverse, T alpha, bool conjugated, const right_sides<T> &sides) {
+  const auto solve = [&]<bool forward>(std::bool_constant<forward>) {
+    const T *inner = static_cast<const T *>(t.inner);
+    triangle_rows{m, lower, t.order, t.places}.each_slice([&](int64_t i, int64_t begin, int64_t end) {
+      const auto kernel = end - begin < slice_rows ? solve_slice<forward, true, T> : solve_slice<forward, false, T>;
+      kernel(t, m.rows, i, begin, end, inner, inverse, alpha, conjugated, sides);
+      inner += slice_kind{t.kinds[i]}.values();
+    });
+  };
+  if (lower || t.order)
+    solve(std::true_type{});
+  else
+    solve(std::false_type{});
+  for (int64_t i = 0; i < m.rows && conjugated; ++i) {
+    for (int64_t c = 0; c < sides.count; ++c) {
+      auto &y = anywhere(sides.y + i * sides.ld)[c];
+      y = conjugate(T(y));
+    }
+  }
+}
+
+#define SWEEP(T)                                                                                                       \
+  template void sweep_triangle(const sparse_triangle &, bool, int64_t, int64_t, int64_t, const T *, T *);              \
+  template void sweep_abreast(const sparse_matrix_data &, bool, const sparse_triangle &, const T *, T, bool,           \
+                              const right_sides<T> &);
 SWEEP(float)
 SWEEP(double)
 SWEEP(zelk_complex_float)

@@ -1,7 +1,7 @@
 // Triangles in slices, as sweeps read them: built by an optimizer, read by a driver.
 #pragma once
 
-#include "core/zelk_core_sparse.h"
+#include "core/sparse/solves.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -30,5 +30,9 @@ void fill_triangle(int32_t data_type, const sparse_matrix_data &m, bool lower, s
 // of the diagonal; without it the diagonal is 1.
 template <class T> void sweep_triangle(const sparse_triangle &triangle, bool lower, int64_t slice, int64_t begin,
                                        int64_t end, const T *inverse, T *x);
+
+// Solves the whole triangle for several right-hand sides that lie by rows, with the same results.
+template <class T> void sweep_abreast(const sparse_matrix_data &m, bool lower, const sparse_triangle &triangle,
+                                      const T *inverse, T alpha, bool conjugated, const right_sides<T> &sides);
 
 } // namespace zelk::ZELK_WIDTH

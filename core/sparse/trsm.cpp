@@ -20,6 +20,13 @@ template <class T> static sparse_status solve_apart(int32_t operation, T alpha, 
   const auto conjugate_all = [&] {
     for (int64_t i = 0; i < elements && conjugated; ++i) columns[i] = conjugate(columns[i]);
   };
+  if (takes_sides_by_rows(operation, a, descr, count)) {
+    copy_block<output::buffer>(n, count, strided<T>(columns.get(), count), x.transposed());
+    const sparse_status status =
+        solve_numbers<T>(operation, alpha, a, descr, {sparse_row_major, count, count, columns.get(), columns.get()});
+    if (status == sparse_success) copy_block(n, count, y.transposed(), strided<const T>(columns.get(), count));
+    return status;
+  }
   copy_block<output::buffer>(count, n, strided<T>(columns.get(), n), x);
   conjugate_all();
   const right_sides<T> sides = {sparse_column_major, count, index_t(n), columns.get(), columns.get()};
@@ -41,6 +48,8 @@ template <class T> static sparse_status solve_matrix(int32_t operation, T alpha,
   const bool as_they_lie = a.format == sparse_bsr && !(is_complex<T> && operation == sparse_conjugate_transposed) &&
                            ldx == ldy && (by_rows ? ldx == columns : ldx % a.data->block_size == 0) &&
                            (columns == 1 || (descr.type == sparse_block_diagonal && descr.diag != sparse_unit));
+  if (by_rows && ldx == ldy && takes_sides_by_rows(operation, a, descr, columns))
+    return solve_numbers<T>(operation, alpha, a, descr, {layout, columns, ldx, x, y});
   if (as_they_lie) return solve_blocks<T>(operation != sparse_as_is, alpha, a, descr, {layout, columns, ldx, x, y});
   if (by_rows) return solve_apart<T>(operation, alpha, a, descr, columns, {x, 1, ldx}, {y, 1, ldy});
   return solve_apart<T>(operation, alpha, a, descr, columns, {x, ldx}, {y, ldy});

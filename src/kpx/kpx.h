@@ -157,8 +157,8 @@ kpx_status kpx_dft_inv_r(const T *src, T *dst, const kpx_dft_spec<T> *spec, void
 // The full linear convolution: len1 + len2 - 1 numbers.
 template <class T> kpx_status kpx_conv_real(const T *src1, int32_t len1, const T *src2, int32_t len2, T *dst);
 
-// Where a thread's next transform reads and writes, as far as nobody has asked for it yet. Passes do so bit by bit: while
-// they compute, memory answers.
+// Where a thread's next transform reads and writes, as far as nobody has asked for it yet. Passes do so bit by bit:
+// while they compute, memory answers.
 struct kpx_line {
   const char *in, *out;
   int64_t bytes;
@@ -201,7 +201,8 @@ template <class T, kpx_dir dir> void kpx_dft_mixed_split(const kpx_dft_spec<T> *
 template <class T, kpx_dir dir> void kpx_dft_mixed_r(const kpx_dft_spec<T> *spec, const T *src, T *dst, void *work);
 
 // The working format between passes, for blocks of `rest` columns: groups of elements, their real parts and then their
-// imaginary parts, a register each. Where `rest` is no multiple of a group, half registers do; or else it is interleaved.
+// imaginary parts, a register each. Where `rest` is no multiple of a group, half registers do, or else it is
+// interleaved.
 template <class T> constexpr int kpx_group(int32_t rest) {
   constexpr int half = kpx_limits<T>::group;
   return rest % (2 * half) == 0 ? 2 * half : rest % half == 0 ? half : 1;

@@ -140,7 +140,7 @@ template <class T> static void factor ZELK_GEQRF_ARGS(T) {
   T diagonal{}; // of the last column, in whose place its vector has a 1
   for (int64_t j = 0; j < steps; ++j) {
     T *column = a + j + j * ld, *last = column - ld;
-    if (j > 0) {
+    if (j > 0) { // the next vector's own column comes first
       each_register<T>(-1, rows - j, [=]<class V>(V, int64_t i) {
         store(column + i, minus_product<T, rounded>(load<V>(column + i), load<V>(last + i), work + j));
       });

@@ -45,14 +45,14 @@ template <class Step = plain_step, class A, class X> ZELK_INLINE product_terms<A
   return {a, x};
 }
 
-// Takes the products of elements i to end - 1 from a sum, for real types. Fours make a chain of their own, which begins
-// with the second product. The others go one by one, the last first.
-template <class A, class X, class T = typename A::element>
-ZELK_INLINE T subtract_fours(T sum, int64_t i, int64_t end, const A &a, const X &x) {
-  const auto value = [=](int64_t k) { return a.template take<T>(k); };
-  const auto other = [=](int64_t k) { return x.template take<T>(k); };
+// Takes the products of elements i to end - 1 from a sum, for real types: a number, or a register with a sum in every
+// lane. Fours make a chain of their own, which begins with the second product. The others go one by one, the last first.
+template <class V, class A, class X>
+ZELK_INLINE V subtract_fours(V sum, int64_t i, int64_t end, const A &a, const X &x) {
+  const auto value = [=](int64_t k) { return a.template take<V>(k); };
+  const auto other = [=](int64_t k) { return x.template take<V>(k); };
   for (; i <= end - 4; i += 4) {
-    T chain = fma(value(i), other(i), value(i + 1) * other(i + 1));
+    V chain = fma(value(i), other(i), value(i + 1) * other(i + 1));
     chain = fma(value(i + 2), other(i + 2), chain);
     sum += fma(-value(i + 3), other(i + 3), -chain);
   }

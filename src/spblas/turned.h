@@ -11,7 +11,7 @@ namespace zelk {
 
 // Calls multiply(j, columns, b, c, ld) for all columns of C, `most` at a time: those from j on, with pointers to the
 // first of the named rows of B and C. There may be more columns than asked for, to fill registers or halves of them.
-// Does nothing, and returns false, without memory.
+// Does nothing, and returns false, where that takes too much memory.
 template <class T, class Multiply> bool multiply_side_by_side(index_range rows_b, index_range rows_c,
                                                               const dense_columns<const T, layout::column_major> &b,
                                                               const dense_columns<T, layout::column_major> &c,
@@ -20,11 +20,16 @@ template <class T, class Multiply> bool multiply_side_by_side(index_range rows_b
     constexpr int64_t some = std::max<int64_t>(16 / sizeof(T), 2);
     return (columns + some - 1) / some * some;
   };
+  const int64_t lines_b = rows_b.end - rows_b.begin, lines_c = rows_c.end - rows_c.begin, lines = lines_b + lines_c;
+  // The core library doesn't keep blocks above 64 MB, and the pages of new ones cost more than all the rest.
+  while (most * lines * int64_t(sizeof(T)) > 60 << 20) most /= 2;
+  if (most < 4) return false;
   const int64_t ld = filled(std::min(c.last - c.first, most));
-  const int64_t lines_b = rows_b.end - rows_b.begin, lines_c = rows_c.end - rows_c.begin;
-  const work<T> buffer = obtain<T>((lines_b + lines_c) * ld);
-  if (!buffer) return false;
-  T *const b_rows = buffer.get(), *const c_rows = b_rows + lines_b * ld;
+  T small[4096 / sizeof(T)];
+  const bool is_small = lines * ld <= int64_t(std::size(small));
+  const work<T> large = is_small ? nullptr : obtain<T>(lines * ld);
+  T *const b_rows = is_small ? small : large.get(), *const c_rows = b_rows + lines_b * ld;
+  if (!b_rows) return false;
   for (int64_t j = c.first; j < c.last; j += most) {
     const int64_t columns = std::min(most, c.last - j), count = filled(columns);
     // The last column also stands for those that are missing: other numbers might raise flags.

@@ -1,6 +1,7 @@
 // Factors of symmetric matrices, and with complete pivoting: multiplied out again they are the matrix.
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <cmath>
 #include <limits>
 
@@ -88,19 +89,21 @@ TEST(cholesky, factors_multiply_to_the_matrix) {
           }
 
           if (n < 2) continue;
-          // The last pivot but one fails.
-          const int64_t bad = n - 2;
-          std::vector<T> broken = before;
-          broken[bad + bad * lda] = zelk::test::number<T>(-1, NAN);
-          guarded<T> b(broken);
-          info = 0;
-          routine(&letter, &n, b, &lda, &info);
-          EXPECT_EQ(info, bad + 1);
-          EXPECT_LE(wide_of(T(b[bad + bad * lda])).real(), -1) << n << letter << is_small;
-          EXPECT_EQ(wide_of(T(b[bad + bad * lda])).imag(), 0);
-          if (is_small) {
-            const int64_t beside = upper ? bad + (bad + 1) * lda : bad + 1 + bad * lda;
-            EXPECT_TRUE(same_bits(T(b[beside]), before[beside]));
+          for (const int64_t bad : {n / 3, n - 2}) { // a pivot that fails
+            std::vector<T> broken = before;
+            broken[bad + bad * lda] = zelk::test::number<T>(-1, NAN);
+            guarded<T> b(broken);
+            info = 0;
+            std::feclearexcept(FE_ALL_EXCEPT);
+            routine(&letter, &n, b, &lda, &info);
+            EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << n << letter << is_small; // its root is never taken
+            EXPECT_EQ(info, bad + 1);
+            EXPECT_LE(wide_of(T(b[bad + bad * lda])).real(), -1) << n << letter << is_small;
+            EXPECT_EQ(wide_of(T(b[bad + bad * lda])).imag(), 0);
+            if (is_small) {
+              const int64_t beside = upper ? bad + (bad + 1) * lda : bad + 1 + bad * lda;
+              EXPECT_TRUE(same_bits(T(b[beside]), before[beside]));
+            }
           }
         }
       }

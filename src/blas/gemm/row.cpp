@@ -41,7 +41,7 @@ template <class T> void gemm_row(int64_t n, int64_t k, const T &alpha, const T *
       re[2 * l] = re[2 * l + 1] = row[l].re;
       im[2 * l] = im[2 * l + 1] = row[l].im;
     }
-    for_strips<4 * columns_abreast<T>>(n, [&](int64_t j, auto cols) {
+    for_strips<4 * depth_columns<T>>(n, [&](int64_t j, auto cols) {
       multiply_columns<T, cols>(depth, {re, im}, b + p + j * ldb, ldb, p > 0 || !equals(beta, 0), c + j * ldc, ldc);
     });
   }

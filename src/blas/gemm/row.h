@@ -9,7 +9,7 @@
 namespace zelk {
 
 // The columns of which a register holds two depths.
-template <class T> constexpr int columns_abreast = 16 / sizeof(T);
+template <class T> constexpr int depth_columns = 16 / sizeof(T);
 
 // Depths 0 to 3 of the columns that begin at column(0), column(1) ..., two in each register.
 template <class T, class V, class Column> ZELK_INLINE void load_four_depths(V (&x)[2], const Column &column) {
@@ -45,7 +45,7 @@ template <class T, class V> ZELK_INLINE V load_factors(const real_of<T> *p) {
 
 // Sums of some columns: one for even and one for odd depths. A complex column has them for each part of its factors.
 template <class T, int cols> struct depth_sums {
-  static constexpr int wide = columns_abreast<T>, high = (cols + wide - 1) / wide;
+  static constexpr int wide = depth_columns<T>, high = (cols + wide - 1) / wide;
   T of[parts<T>][high * wide][2];
 };
 

@@ -61,19 +61,18 @@ static void kpx_dft_mixed_rec(const neighbours<T> &all, int32_t stage, Source sr
     }
     return;
   }
-  constexpr int64_t far = 8 << 20; // bytes: below, asking ahead costs more than it gains
   const int32_t top = spec.factor_top;
-  const int64_t n = int64_t(f.radix) * f.rest, asked = n * f.stride * int64_t(2 * sizeof(T)) > far ? n : 0;
+  const int64_t n = int64_t(f.radix) * f.rest, bytes = n * f.stride * int64_t(2 * sizeof(T));
   all.each(dst, [&](int32_t i, T *row) {
-    for (int64_t e = asked * i / all.count; e < asked * (i + 1) / all.count; ++e) fetch(next + e * f.stride, all.count);
+    if (bytes > 8 << 20) // otherwise this costs more than it gains
+      for (int64_t e = n * i / all.count; e < n * (i + 1) / all.count; ++e) fetch(next + e * f.stride, all.count);
     run_first_pass<dir>(spec, src + i, row, spec.factors[top].batch);
     for (int32_t k = top; k > stage; --k) run_stage<dir>(spec, k, row, work_output<T>{row}, spec.factors[k].batch);
   });
 }
 
 // Leaves in dst, in the working format, what the last stage combines.
-template <kpx_dir dir, class T, class Source>
-static void run_plan(const kpx_dft_spec<T> &spec, Source src, T *dst) {
+template <kpx_dir dir, class T, class Source> static void run_plan(const kpx_dft_spec<T> &spec, Source src, T *dst) {
   constexpr int64_t together = 128 / (2 * sizeof(T)); // neighbours in two cache lines
   int32_t stage = 0;
   while (is_long(spec, stage) && spec.factors[stage].stride < together) ++stage;
@@ -114,7 +113,7 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
   constexpr const kpx_dft_spec<T> &plan = short_plan<T, n>;
   constexpr int top = plan.factor_top;
   alignas(32) T data[2 * n];
-  kpx_line none = {};
+  kpx_line none = {}; // so short a line isn't worth the question
 
   constexpr const kpx_dft_factor &last = plan.factors[top];
   constexpr int count = last.radix, together = transforms_abreast<T>;

@@ -216,8 +216,8 @@ template <class T, class Out> struct pass_data {
 };
 
 // The butterfly of as many columns as C holds, from column j of the block that begins at element `at`. Full registers
-// take one record, or two that are `apart` numbers from each other, of the data and of the twiddles. All inputs are read
-// before the first output is written: a pass may work in place. Column 0 of an odd number isn't twiddled.
+// take one record, or two that are `apart` numbers from each other, of the data and of the twiddles. All inputs are
+// read before the first output is written: a pass may work in place. Column 0 of an odd number isn't twiddled.
 template <kpx_dir dir, class C, bool joined = false, bool twiddled = true, class Radix, class T, class Out,
           class Apart = int64_t>
 ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &pass, int64_t at, int64_t j,
@@ -251,9 +251,9 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 }
 
 // `blocks` blocks of m columns, all with the same twiddles.
-template <kpx_dir dir, class Radix, class T, class Out>
-void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t blocks, const T *twiddles,
-                  kpx_line &next = kpx_next) {
+template <kpx_dir dir, class Radix, class T, class Out> void kpx_dft_pass(const Radix &radix, const T *src, Out out,
+                                                                          int64_t m, int32_t blocks, const T *twiddles,
+                                                                          kpx_line &next = kpx_next) {
   using full = cnum<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
@@ -284,7 +284,7 @@ void kpx_dft_pass(const Radix &radix, const T *src, Out out, int64_t m, int32_t 
   }
   const bool grouped = kpx_grouped<T>(m), joined = join_pairs && !grouped && blocks > 1;
   for (int64_t at = 0; at < blocks * size; at += size) {
-    next.ask(int(size * sizeof(T) / 128 + 1));
+    next.ask(int(size * sizeof(T) / 128 + 1)); // a quarter of what the block moves
     int64_t j = 0;
     if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);

@@ -157,17 +157,25 @@ static void eliminate(int64_t rows, int64_t cols, const elimination<T> &e, T *c,
 // Exchanges row i with row ipiv[i] - 1 for i from first to last, up or down, in every column.
 template <class T>
 static void exchange_rows(int64_t first, int64_t last, int64_t cols, const int64_t *ipiv, T *b, int64_t ldb) {
-  const int64_t step = first <= last ? 1 : -1;
-  for (int64_t j = 0; j < cols; ++j, b += ldb) {
-    auto *column = anywhere(b);
-    for (int64_t i = first; i != last + step; i += step) {
+  const int64_t step = first <= last ? 1 : -1, end = last + step;
+  while (first != end && load<int64_t>(ipiv + first) == first + 1) first += step; // often all of them
+  if (first == end) return;
+  const auto columns = [=]<int wide>(std::integral_constant<int, wide>, T *b) {
+    for (int64_t i = first; i != end; i += step) {
       const int64_t other = load<int64_t>(ipiv + i) - 1;
       if (other == i) continue;
-      const T kept = column[i];
-      column[i] = T(column[other]);
-      column[other] = kept;
+#pragma GCC unroll 4
+      for (int j = 0; j < wide; ++j) {
+        T *x = b + i + j * ldb, *y = b + other + j * ldb;
+        const T kept = load<T>(x);
+        store(x, load<T>(y));
+        store(y, kept);
+      }
     }
-  }
+  };
+  int64_t j = 0;
+  for (; j + 4 <= cols; j += 4) columns(std::integral_constant<int, 4>{}, b + j * ldb);
+  for (; j < cols; ++j) columns(std::integral_constant<int, 1>{}, b + j * ldb);
 }
 
 } // namespace zelk

@@ -29,9 +29,10 @@ template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t
   constexpr int high = is_complex<T> ? 4 : 8;
   constexpr int64_t count = lanes<reg<real_of<T>>>;
   for (int64_t c = 0; c < cols; c += count) {
-    const lu::right_sides<T> columns = {std::min(cols - c, count), a + (n + c) * lda, lda};
+    const int64_t some = std::min(cols - c, count);
+    T *columns = a + (n + c) * lda;
     lu::row<T> x[longest];
-    lu::move_sides<false>(n, columns, x);
+    load_columns(n, some, columns, lda, x);
     for (int64_t i = 0; i < n; i += high) {
       lu::row<T> own[high];
 #pragma GCC unroll 8
@@ -51,7 +52,7 @@ template <class T, bool exchanged> static void multiply_upper(int64_t n, int64_t
 #pragma GCC unroll 8
       for (int r = 0; r < high; ++r) x[i + r] = own[r];
     }
-    lu::move_sides<true>(n, columns, x);
+    store_columns(n, some, columns, lda, x);
   }
 }
 

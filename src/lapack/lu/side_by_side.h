@@ -90,7 +90,7 @@ subtract_products(int64_t m, const T *e, const row<T> *x, int64_t height, abreas
   constexpr int apart = stage.entries / 4;
   constexpr row_sum four{{{4, 4, stage.rounded, stage.meet}}, {.goes = rest_place::nowhere}};
   const auto add = [=]<bool rounded>(S &sum, int64_t i) {
-    const row<T> factor = throughout(load<T>(e + i));
+    const row<T> factor = zelk::spread<row<T>>(load<T>(e + i));
 #pragma GCC unroll 2
     for (int r = 0; r < wide; ++r) sum.of[r] = Step::template add<T, rounded>(sum.of[r], factor, x[i + r * height]);
   };
@@ -151,10 +151,11 @@ template <form f, class T> void solve_transposed(const factors<T> &lu, system<T>
 
 // ---- all forms ----
 
-// Solves for as many right sides as it pays for. The others come back.
-template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
+// The pages of the stack that this takes would cost small systems more than they themselves do: it stays a function of
+// its own.
+template <form f, class T>
+__attribute__((noinline)) right_sides<T> solve_in_lanes(const factors<T> &lu, right_sides<T> b) {
   constexpr int64_t count = lanes<reg<real_of<T>>>;
-  if (lu.n < 8 || lu.n > system<T>::longest || 2 * b.count <= count) return b;
   system<T> of;
   of.height = (lu.n + count - 1) / count * count;
   for (int64_t i = 0; i < lu.n; ++i) {
@@ -167,20 +168,26 @@ template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &l
   while (2 * b.count > count) {
     of.registers = std::min((b.count + count / 2 - 1) / count, system<T>::room / of.height);
     const int64_t some = std::min(b.count, of.registers * count);
-    const auto move = [&]<bool back>() {
+    // Calls work(sides, b, x) for each register of them.
+    const auto for_registers = [&](const auto &work) {
       for (int64_t r = 0; r < of.registers; ++r)
-        move_sides<back, T>(lu.n, {std::min(count, some - r * count), b.b + r * count * b.ldb, b.ldb},
-                            of.x + r * of.height);
+        work(std::min(count, some - r * count), b.b + r * count * b.ldb, of.x + r * of.height);
     };
-    move.template operator()<false>();
+    for_registers([&](int64_t sides, T *at, row<T> *x) { load_columns(lu.n, sides, at, b.ldb, x); });
     if constexpr (f == form::plain)
       solve_plain(lu, of);
     else
       solve_transposed<f>(lu, of);
-    move.template operator()<true>();
+    for_registers([&](int64_t sides, T *at, row<T> *x) { store_columns(lu.n, sides, at, b.ldb, x); });
     b = {b.count - some, b.b + some * b.ldb, b.ldb};
   }
   return b;
+}
+
+// Solves for as many right sides as it pays for. The others come back.
+template <form f, class T> ZELK_INLINE right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
+  const bool pays = lu.n >= 8 && lu.n <= system<T>::longest && 2 * b.count > lanes<reg<real_of<T>>>;
+  return pays ? solve_in_lanes<f>(lu, b) : b;
 }
 
 } // namespace zelk::lu

@@ -25,46 +25,13 @@ template <class T> ZELK_INLINE void scale(int64_t n, T alpha, const T *x, T *y) 
                    [=]<class V>(V, int64_t i) { store(y + i, times<T>(broadcast_element<V>(alpha), load<V>(x + i))); });
 }
 
-// Blocks of a fixed size: their row of the solution stays in registers, and every row of a block is summed up by itself
-// before it is taken away.
-template <int size, class T>
-ZELK_INLINE void reduce_short(const block_matrix<T> &a, int64_t begin, int64_t end, const T *solved, T *y) {
-  using E = element_register<T>;
-  const int64_t row_step = a.column_major ? 1 : size, step = a.column_major ? size : 1;
-  E sums[size];
-#pragma GCC unroll 4
-  for (int i = 0; i < size; ++i) sums[i] = load<E>(y + i);
-  for (int64_t p = begin; p < end; ++p) {
-    const T *const block = a.block(p), *const x = solved + a.column(p) * size;
-#pragma GCC unroll 4
-    for (int i = 0; i < size; ++i) {
-      E sum = -E{}; // leaves the first product as it is
-#pragma GCC unroll 4
-      for (int j = 0; j < size; ++j)
-        sum = plain_step::add<T, false>(sum, load<E>(block + i * row_step + j * step), load<E>(x + j));
-      sums[i] = sums[i] - sum;
-    }
-  }
-#pragma GCC unroll 4
-  for (int i = 0; i < size; ++i) store(y + i, sums[i]);
-}
-
 // What is left of block row i's right-hand side behind the blocks at these positions, whose part of y is solved.
 template <class T>
 static void reduce_row(const block_matrix<T> &a, int64_t i, int64_t begin, int64_t end, T alpha, const T *x, T *y) {
   T *const to = y + i * a.size;
   scale(a.size, alpha, x + i * a.size, to);
-  switch (a.size) {
-  case 2:
-    return reduce_short<2>(a, begin, end, y, to);
-  case 3:
-    return reduce_short<3>(a, begin, end, y, to);
-  case 4:
-    return reduce_short<4>(a, begin, end, y, to);
-  default:
-    for (int64_t p = begin; p < end; ++p)
-      add_by_columns<taken_step>(a.block(p), a.size, a.column_major, y + a.column(p) * a.size, to);
-  }
+  for (int64_t p = begin; p < end; ++p)
+    add_by_columns<taken_step>(a.block(p), a.size, a.column_major, y + a.column(p) * a.size, to);
 }
 
 // ---- diagonal blocks that are triangles ----
@@ -93,6 +60,54 @@ static void solve_triangle(const block_matrix<T> &a, const T *block, const T *in
           begin, end, products_of<taken_whole_step>(in_a_row<T>{block + i * size}, solved), sum);
     store(y + i, inverse ? times<T>(load<E>(inverse + i), sum) : sum);
   }
+}
+
+// ---- small blocks ----
+
+// Reduces a row of small blocks and solves it, all in registers. Without a `triangle` it is only reduced. Up to size 4,
+// every row of a block is summed up by itself before it is taken away.
+template <bool lower, int size, class T>
+static void solve_short(const block_matrix<T> &a, int64_t row, int64_t begin, int64_t end, T alpha, const T *x, T *y,
+                        const T *triangle, const T *inverse) {
+  using E = element_register<T>;
+  const int64_t row_step = a.column_major ? 1 : size, step = a.column_major ? size : 1;
+  E sums[size];
+#pragma GCC unroll 8
+  for (int i = 0; i < size; ++i) sums[i] = times<T>(to_register(alpha), load<E>(x + row * size + i));
+  for (int64_t p = begin; p < end; ++p) {
+    const T *const block = a.block(p), *const solved = y + a.column(p) * size;
+#pragma GCC unroll 8
+    for (int i = 0; i < size; ++i) {
+      E sum = size > 4 ? sums[i] : -E{}; // which leaves the first product as it is
+#pragma GCC unroll 8
+      for (int j = 0; j < size; ++j) {
+        using step_of = std::conditional_t<(size > 4), taken_step, plain_step>;
+        sum = step_of::template add<T, false>(sum, load<E>(block + i * row_step + j * step), load<E>(solved + j));
+      }
+      sums[i] = size > 4 ? sum : sums[i] - sum;
+    }
+  }
+  if (triangle) {
+#pragma GCC unroll 8
+    for (int k = 0; k < size; ++k) {
+      const int i = lower ? k : size - 1 - k;
+#pragma GCC unroll 8
+      for (int j = lower ? 0 : i + 1; j < (lower ? i : size); ++j)
+        sums[i] = taken_whole_step::add<T, true>(sums[i], load<E>(triangle + i * row_step + j * step), sums[j]);
+      if (inverse) sums[i] = times<T>(load<E>(inverse + i), sums[i]);
+    }
+  }
+#pragma GCC unroll 8
+  for (int i = 0; i < size; ++i) store(y + row * size + i, sums[i]);
+}
+
+// Calls work.operator()<size>() for blocks that gain by it, which columns of 8 don't: they fill registers. False for
+// others.
+template <int size = 2, class T, class Work>
+ZELK_INLINE bool with_short_size(const block_matrix<T> &a, const Work &work) {
+  if (a.size == size && !(size == 8 && a.column_major)) return work.template operator()<size>(), true;
+  if constexpr (size < (is_complex<T> ? 4 : 8)) return with_short_size<size + 1>(a, work);
+  return false;
 }
 
 // ---- whole diagonal blocks ----
@@ -146,12 +161,17 @@ template <bool lower, class T> static void solve_row(const block_matrix<T> &a, i
   const bool is_stored = lower || (diagonal < a.end(i) && a.column(diagonal) == i);
   const int64_t begin = lower ? a.begin(i) : diagonal + is_stored, end = lower ? diagonal : a.end(i);
   T *const to = y + i * a.size;
-  reduce_row(a, i, begin, end, alpha, x, y);
-  if (type != sparse_block_triangular && type != sparse_block_diagonal) {
-    const T *const inverse = unit ? nullptr : static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
-    return solve_triangle<lower>(a, a.block(diagonal), inverse, to);
-  }
-  if (unit) return;
+  const bool whole_block = type == sparse_block_triangular || type == sparse_block_diagonal;
+  const T *const triangle = whole_block ? nullptr : a.block(diagonal);
+  const T *const inverse =
+      unit || whole_block ? nullptr : static_cast<const T *>(diagonal_of(side).inverse) + i * a.size;
+  constexpr bool in_turn = lower || !wide_index; // else triangles take their products in groups
+  const bool is_short = with_short_size(a, [&]<int size>() {
+    solve_short<lower, size>(a, i, begin, end, alpha, x, y, in_turn ? triangle : nullptr, inverse);
+  });
+  if (!is_short) reduce_row(a, i, begin, end, alpha, x, y);
+  if (triangle && !(is_short && in_turn)) solve_triangle<lower>(a, triangle, inverse, to);
+  if (triangle || unit) return;
   solve_factored(a.column_major == lu_trans ? 'T' : 'N', i, a.size, 1, side, to, a.size);
 }
 

@@ -1,43 +1,20 @@
 // Solves with a triangular or diagonal CSR matrix, a row a call.
-#include "rounding/orders.h"
-#include "rounding/quotients.h"
-#include "rounding/terms.h"
-#include "storage/row_terms.h"
+#include "sparse/solve/rows.h"
 #include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {
-
-// The sum less the row's products with y, where y points to the element of stored column 0.
-template <class T>
-ZELK_INLINE element_register<T> subtract_row(element_register<T> sum, const csr_row<T> &row, const T *y) {
-  const unaligned<T> *const solved = anywhere(y);
-  if constexpr (is_complex<T>)
-    return sum_row<by_4>(row.begin, row.end, row_terms<T, part::all, taken_by_parts_step>{row, solved, 0}, sum);
-  else if constexpr (std::is_same_v<T, float>)
-    return sum_row<rounded_by_8>(row.begin, row.end, row_terms<T, part::all, subtracted<plain_step>>{row, solved, 0},
-                                 sum);
-  else
-    return subtract_fours(sum, row.begin, row.end, in_a_row<T>{row.values}, at_positions<T, index_t>{y, row.columns});
-}
-
-// Complex quotients multiply by a reciprocal, but for single ones of a diagonal that isn't conjugated.
-template <class T, bool conjugates = false> ZELK_INLINE T divide(T x, bool unit, const T *diagonal) {
-  constexpr bool divides = !is_complex<T> || (is_single<T> && !conjugates);
-  const T d = unit ? number<T>(1) : *anywhere(diagonal);
-  return pivot<T>(conjugates ? conjugate(d) : d, divides).apply(x);
-}
 
 // `row` has the entries on one side of the diagonal, whose value lies at `diagonal`.
 template <class T> static void solve_row(index_t i, T alpha, const csr_row<T> &row, bool unit, index_t diagonal,
                                          const T *x, T *y, index_t base) {
   const T right_side = times<T>(alpha, anywhere(x)[i]);
   const T rest = to_element<T>(subtract_row<T>(to_register(right_side), row, y - base));
-  anywhere(y)[i] = divide(rest, unit, row.values + diagonal);
+  anywhere(y)[i] = diagonal_pivot(unit, row.values + diagonal).apply(rest);
 }
 
 template <class T, bool conjugates = false>
 static void solve_diagonal(index_t i, T alpha, const T *values, bool unit, index_t diagonal, const T *x, T *y) {
-  anywhere(y)[i] = divide<T, conjugates>(times<T>(alpha, anywhere(x)[i]), unit, values + diagonal);
+  anywhere(y)[i] = diagonal_pivot<T, conjugates>(unit, values + diagonal).apply(times<T>(alpha, anywhere(x)[i]));
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -6,32 +6,7 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// What becomes of a row at its end, after the kernels' names.
-enum class row_end { u, n, ker0, ker1 };
-// How slices are stored: with kinds, all of kind 1, or so and with their inner values among the steps.
-enum class slice_form { any_kind, chained, whole_matrix };
-
-// Double complex kernels for 32-bit indices round some solutions in their own way.
-template <class T> constexpr bool own_rounding = !wide_index && std::is_same_v<T, zelk_complex_double>;
-
 // ---- forward ----
-
-// Solves rows, those that wait for no other row of their slice, or a later one. `b` is what the entries left of the
-// right-hand side, `d` the reciprocal diagonal, `q` the scaled sums.
-template <class T, row_end end, bool at_once, bool partial, class V>
-ZELK_INLINE V solve_forward(V b, V d, V q, slice_kind kind) {
-  if constexpr (end == row_end::u) {
-    return b;
-  } else if constexpr (!is_complex<T>) {
-    return end == row_end::ker1 ? fma(d, b, -q) : b * d;
-  } else if constexpr (end == row_end::ker1) {
-    if (at_once && !partial && own_rounding<T> && kind.code == 0) return add_half_fused<T>(-q, b, d);
-    return times<T>(b, d) - q;
-  } else {
-    if (!at_once || (partial && own_rounding<T> && kind.code == 0)) return times<T>(b, d);
-    return add_alternating(real_parts(b) * d, imaginary_parts(b) * swap_pairs(d));
-  }
-}
 
 template <class T, row_end end, slice_form how> static void sweep_forward(sweep_range<T> a) {
   using rows_of = row_registers<T, slice_rows>;
@@ -114,17 +89,6 @@ template <class T, row_end end, slice_form how> static void sweep_forward(sweep_
 }
 
 // ---- backward ----
-
-// The same the other way round: `s` is the sum of the entries' share, `t` the scaled right-hand side, `rhs` itself.
-template <class T, row_end end, slice_form how, bool at_once, bool partial, class V>
-ZELK_INLINE V solve_backward(V s, V d, V t, V rhs, slice_kind kind) {
-  if constexpr (end == row_end::u) return rhs - s;
-  if constexpr (is_complex<T>) return t - times<T>(s, d);
-  if constexpr (end == row_end::ker0) return fma(-s, d, t);
-  if constexpr (at_once && how == slice_form::chained) return fma(d, rhs, -(s * d));
-  if (at_once && (kind.code == 0 || (kind.dense() && !partial))) return fma(-s, d, t);
-  return t - s * d;
-}
 
 template <class T, row_end end, slice_form how> static void sweep_backward(sweep_range<T> a) {
   using rows_of = row_registers<T, slice_rows>;

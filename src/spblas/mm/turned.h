@@ -1,4 +1,5 @@
-// Products with column-major matrices, as products with row-major ones.
+// Products with column-major matrices, as products with row-major ones: some columns at a time go through a buffer,
+// where they lie side by side. An entry of A then meets them all in registers, and their cache lines are read once.
 #pragma once
 
 #include "spblas/mm/product.h"
@@ -7,54 +8,49 @@
 
 namespace zelk::ZELK_WIDTH {
 
-template <class T> using mm_function = void (*)(const mm_arguments<T> &);
+// Registers abreast for dense_sides::for_columns(): column-major ones are gathered, which takes some more.
+template <layout order, int count> inline constexpr int tile = order == layout::row_major ? count : 1;
 
-// A column-major product in terms of row-major ones, which `multiply` finishes.
-template <class T> void multiply_turned(mm_arguments<T> in, member me, mm_function<T> multiply) {
+template <class T> using mm_function = void (*)(const mm_arguments<T> &, member);
+
+// A product for the columns `first` to `last`, by a function for row-major matrices or one for column-major ones.
+template <class T>
+void multiply_any(mm_arguments<T> in, member me, mm_function<T> multiply, mm_function<T> multiply_columns) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, ldb = *in.ldb, ldc = *in.ldc, m = *in.m;
-  const T *const b = in.b;
-  T *const c = in.c;
-  int64_t rows_b = m, rows_c = m;
-  bool pays = last - first > 1 && m > 0;
-  if (pays && me.transposes()) {
-    rows_c = *in.k;
-  } else if (pays) {
-    const extent a = extent_of(csr_matrix<T>(true, in.val, in.indx, in.pntrb, in.pntre, me.base), 0, m);
-    const int64_t columns = a.entries > 0 ? int64_t(a.last) - me.base + 1 : 0;
-    if (!me.is_mirrored() && !me.is_unit()) rows_b = columns; // otherwise rows of A meet their own rows of B, too
-    pays = columns <= rows_b && rows_b <= m + a.entries;
-  }
-  const index_t one = 1;
-  in.first = &one;
-  const auto by_rows = [&](int64_t, index_t count, const T *b_rows, T *c_rows, index_t ld) {
-    in.last = &count;
-    in.b = b_rows;
-    in.c = c_rows;
-    in.ldb = in.ldc = &ld;
-    multiply(in);
-  };
-  // Few columns at a time keep the buffers of large matrices in the cache.
-  const int64_t most = (rows_b + rows_c) * sizeof(T) > 1 << 18 ? 8 : 32;
-  if (pays && multiply_side_by_side<T>({0, rows_b}, {0, rows_c}, {b, ldb}, {c, ldc, first, last}, !is_zero(*in.beta),
-                                       most, by_rows))
-    return;
-  // A single column is a matrix with rows of one element.
-  for (int64_t j = first; j < last; ++j) by_rows(j, 1, b + j * ldb, c + j * ldc, 1);
-}
+  if (me.layout == layout::row_major) // a single column may be either
+    return (ldb == 1 && ldc == 1 ? multiply_columns : multiply)(in, me);
+  if (m < 1 || last - first < (sizeof(T) == 16 ? 4 : 2)) return multiply_columns(in, me);
+  const extent a = extent_of(csr_matrix<T>(true, in.val, in.indx, in.pntrb, in.pntre, me.base), 0, m);
+  const int64_t columns = a.entries > 0 ? int64_t(a.last) - me.base + 1 : 0;
+  const bool meets_own = me.is_mirrored() || me.is_unit() || me.transposes(); // rows of A meet the same rows of B
+  const int64_t rows_b = meets_own ? m : columns, rows_c = me.transposes() ? int64_t(*in.k) : m, rows = rows_b + rows_c;
+  const bool fits = std::max(columns, me.is_unit() ? m : 0) <= (me.transposes() ? rows_c : rows_b);
 
-template <member me, class T> ZELK_INLINE void by_rows(const mm_arguments<T> &in, mm_function<T> multiply) {
-  if constexpr (me.layout == layout::row_major)
-    multiply(in);
-  else
-    multiply_turned(in, me, multiply);
+  // Few columns at a time keep the buffers of large matrices in the cache.
+  const int64_t most = rows * sizeof(T) > 1 << 18 ? 8 : 32;
+  const auto by_rows = [=](int64_t, index_t count, const T *b, T *c, index_t ld) {
+    const index_t one = 1;
+    mm_arguments<T> some = in;
+    some.first = &one;
+    some.last = &count;
+    some.b = b;
+    some.c = c;
+    some.ldb = some.ldc = &ld;
+    multiply(some, me);
+  };
+  const bool pays = fits && 2 * rows <= a.entries;
+  if (!pays || !multiply_side_by_side<T>({0, rows_b}, {0, rows_c}, {in.b, ldb}, {in.c, ldc, first, last},
+                                         !is_zero(*in.beta), most, by_rows))
+    multiply_columns(in, me);
 }
 
 } // namespace zelk::ZELK_WIDTH
 
-// Defines the members of a list: multiply<member>(arguments) does the work, by rows.
-#define ZELK_DEFINE_MMOUT_PAR(T, name)                                                                                 \
+// Defines the members of a list that take a share of the columns: multiply<T, order>(arguments, member) does the work.
+#define ZELK_DEFINE_MMOUT_COLUMNS(T, name)                                                                             \
   void ZELK_SPBLAS(name##__mmout_par) ZELK_MMOUT_PAR_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
-    constexpr zelk::member me = zelk::member_named(#name);                                                             \
-    zelk::ZELK_WIDTH::by_rows<me, T>({first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta},     \
-                                     [](const auto &in) { zelk::ZELK_WIDTH::multiply<me, T>(in); });                   \
+    using namespace zelk;                                                                                              \
+    using namespace zelk::ZELK_WIDTH;                                                                                  \
+    multiply_any<T>({first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta}, member_named(#name), \
+                    multiply<T, layout::row_major>, multiply<T, layout::column_major>);                                \
   }

@@ -130,7 +130,7 @@ template <class T> struct block_row {
 
 TEST(sparse_block_rows, round_triangles_as_told) {
   for_each_type([]<class T>(T) {
-    for (index_t size : {1, 2, 3, 4, 5, 8, 11, 21, 38}) {
+    for (index_t size : {1, 2, 3, 4, 5, 7, 8, 11, 21, 38}) {
       for (int choice = 0; choice < 8; ++choice) {
         const bool column_major = choice & 1, lower = choice & 2, unit = choice & 4;
         SCOPED_TRACE(testing::Message() << sizeof(T) << " bytes, size " << size << (column_major ? " by columns" : "")

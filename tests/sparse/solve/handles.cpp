@@ -89,6 +89,67 @@ TEST(sparse_solve, finds_known_solutions) {
   EXPECT_EQ(zelk_core_live_blocks(), blocks);
 }
 
+// Several sides at once have the bits of each by itself, whatever was prepared and wherever they lie. Of a matrix of
+// short chains, rows are sorted by level.
+TEST(sparse_solve, gives_several_sides_the_bits_of_one) {
+  for_each_type([]<class T>(T) {
+    const auto check = [](const dense_matrix<T> &a, const sparse_descr &descr, int32_t operation, bool prepared,
+                          index_t columns) {
+      const index_t n = a.rows;
+      const stored_matrix<T> m(a, {.base = 1});
+      if (prepared) ZELK_SPARSE(set_sv_hint)(m.handle, operation, descr, 1000);
+      ASSERT_EQ(ZELK_SPARSE(optimize)(m.handle), sparse_success);
+      const T alpha = number<T>(0.7, 0.3);
+      const std::vector<T> sides = rough_numbers<T>(columns * n, 5);
+      std::vector<T> want(columns * n);
+      for (index_t c = 0; c < columns; ++c)
+        ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(operation, &alpha, m.handle, descr, &sides[c * n], &want[c * n]), 0);
+      for (const index_t gap : {0, 1}) { // of the solutions alone
+        const index_t ld = columns + gap;
+        guarded<T> x(columns * n), by_rows(ld * (n - 1) + columns), by_columns(columns * n);
+        for (index_t i = 0; i < n; ++i) {
+          for (index_t c = 0; c < columns; ++c) x[i * columns + c] = sides[c * n + i];
+        }
+        ASSERT_EQ(ZELK_CORE_SPARSE_TRSM(operation, &alpha, m.handle, descr, sparse_row_major, x, columns, columns,
+                                        by_rows, ld),
+                  0);
+        ASSERT_EQ(ZELK_CORE_SPARSE_TRSM(operation, &alpha, m.handle, descr, sparse_column_major, sides.data(), columns,
+                                        n, by_columns, n),
+                  0);
+        std::vector<T> got(columns * n);
+        for (index_t i = 0; i < n; ++i) {
+          for (index_t c = 0; c < columns; ++c) got[c * n + i] = by_rows[i * ld + c];
+        }
+        EXPECT_TRUE(same_bits(got, want)) << "by rows";
+        EXPECT_TRUE(same_bits(by_columns.values(), want)) << "by columns";
+      }
+    };
+    for (const index_t n : {8, 30, 160}) {
+      dense_matrix<T> a(n, n);
+      const std::vector<T> numbers = rough_numbers<T>(n * n, n);
+      for (index_t i = 0; i < n; ++i) {
+        for (index_t j = 0; j < n; ++j) {
+          const bool is_stored = n == 160 ? i / 4 == j / 4 && std::abs(i - j) == 1 : (i + j) % 3 > 0;
+          if (is_stored) a(i, j) = product_of(numbers[i * n + j], number<T>(0.25));
+        }
+        a(i, i) = number<T>(i % 2 ? 2 : -3, i % 5);
+      }
+      for (const int32_t diag : {sparse_non_unit, sparse_unit}) {
+        for (const int32_t fill : {sparse_lower, sparse_upper}) {
+          for (const int32_t operation : {sparse_as_is, sparse_conjugate_transposed}) {
+            for (const bool prepared : {false, true}) {
+              SCOPED_TRACE(testing::Message() << "order " << n << " fill " << fill << " diagonal " << diag
+                                              << " operation " << operation << (prepared ? " prepared" : ""));
+              for (const index_t columns : {2, 9})
+                check(a, {sparse_triangular, fill, diag}, operation, prepared, columns);
+            }
+          }
+        }
+      }
+    }
+  });
+}
+
 // What was prepared for a product doesn't outlive its values.
 TEST(sparse_solve, follows_a_product) {
   constexpr sparse_descr general = {sparse_general, 0, 0}, lower = {sparse_triangular, sparse_lower, sparse_non_unit};

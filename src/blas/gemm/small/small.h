@@ -8,6 +8,9 @@
 
 namespace zelk {
 
+// Columns up to this length go side by side: loops over single ones would cost more than their work.
+constexpr int64_t short_column = 16;
+
 enum class gemm_operation { plain, transposed, conjugated };
 
 // N and n name the matrix itself. The transpose of a real matrix has any other letter; of a complex one it has T or t,

@@ -1,6 +1,6 @@
 // Small products with a symmetric or Hermitian matrix.
 #include "blas/gemm/small/columns.h"
-#include "blas/gemm/small/side_by_side.h"
+#include "dense/side_by_side.h"
 #include "rounding/scaling.h"
 
 namespace zelk {
@@ -162,7 +162,7 @@ template <class T> static void column_from_left(const small_symmetric<T> &x, int
 
 // The place in a group of four of the column that a lane holds.
 template <class V> constexpr V place_in_four = []<int... i>(std::integer_sequence<int, i...>) {
-  return V{lane_type<V>(parts_order<V>(i) % 4)...};
+  return V{lane_type<V>(i % 4)...};
 }
 (std::make_integer_sequence<int, lanes<V>>{});
 

@@ -1,7 +1,7 @@
 // Triangular solves on the operands as they lie. Every element is divided by the diagonal itself.
-#include "blas/gemm/small/side_by_side.h"
 #include "blas/gemm/solve/solve.h"
 #include "dense/runs.h"
+#include "dense/side_by_side.h"
 #include "rounding/orders.h"
 #include "rounding/quotients.h"
 #include "rounding/terms.h"
