@@ -59,8 +59,8 @@ enum class images { none, same, opposite };
 // Column-major matrices are multiplied as many columns at a time.
 template <class T> inline constexpr int most_columns = 128 / sizeof(T);
 
-// Rows of B and C meet entries of A. `by_place`: what is rounded hangs on the column.
-template <class T, bool by_place> struct coordinate_product : dense_sides<T, layout::row_major> {
+// `by_place`: what is rounded hangs on the column.
+template <class T, layout order, bool by_place> struct coordinate_product : dense_sides<T, order> {
   coordinates<T> a;
   int64_t begin, end; // of the entries to add
   diagonal_range used;
@@ -166,20 +166,30 @@ template <class T, bool by_place> struct coordinate_product : dense_sides<T, lay
       }
       int64_t next = p + 1;
       while (next < end && a.rows[next] == row) ++next;
-      if (next == p + 1 && next + 32 < end) fetch<with>(a.rows[next + 32], a.columns[next + 32]); // rows in no order
+      if (order == layout::row_major && next == p + 1 && next + 32 < end)
+        fetch<with>(a.rows[next + 32], a.columns[next + 32]); // rows in no order
       run(row, p, next);
       p = next;
     }
   }
 
   template <images with> void add_entries() const {
-    constexpr int tile = with == images::none ? 4 : 2; // images take registers, too
+    // Eight columns of column-major matrices. Images take registers, too.
+    constexpr int tile = order != layout::row_major ? sizeof(T) / 4 : with == images::none ? 4 : 2;
     const half_fused_lanes entries(how.entry, place), mirrored(how.image, place);
-    for_runs<with>([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
-      this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
-        add_run<with>(none, j, row, begin, end, entries, mirrored);
+    if constexpr (order == layout::row_major) {
+      for_runs<with>([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
+        this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
+          add_run<with>(none, j, row, begin, end, entries, mirrored);
+        });
       });
-    });
+    } else {
+      this->template for_columns<tile>([&](auto none, int64_t j) __attribute__((always_inline)) {
+        for_runs<with>([&](index_t row, int64_t begin, int64_t end) __attribute__((always_inline)) {
+          add_run<with>(none, j, row, begin, end, entries, mirrored);
+        });
+      });
+    }
   }
   void add_entries(member me) const {
     if (me.kind == matrix_kind::skew)
@@ -191,11 +201,35 @@ template <class T, bool by_place> struct coordinate_product : dense_sides<T, lay
   }
 };
 
-// Column-major matrices: block by block of the entries, with some columns side by side. C has `rows` rows.
-template <class T, bool by_place> static void multiply_blocks(coordinate_product<T, by_place> p, member me,
-                                                              const dense_sides<T, layout::column_major> &sides,
-                                                              int64_t rows) {
-  const int64_t count = p.end, first = sides.c.first, last = sides.c.last;
+// Column-major matrices: block by block of the entries. Where these outweigh the rows that they reach, some columns lie
+// side by side meanwhile. C has `rows` rows.
+template <class T, bool by_place> static void
+multiply_blocks(const coordinate_product<T, layout::column_major, by_place> &sides, member me, int64_t rows) {
+  const int64_t count = sides.end, first = sides.c.first, last = sides.c.last;
+  const auto add_gathered = [&](int64_t begin, int64_t end) {
+    auto p = sides;
+    p.begin = begin;
+    p.end = end;
+    for (int64_t j = first; j < last; j += most_columns<T>) {
+      p.b = {sides.b.element(0, j), sides.b.ld};
+      p.c = {sides.c.element(0, j), sides.c.ld, 0, std::min<int64_t>(most_columns<T>, last - j)};
+      p.place = j - first;
+      p.add_entries(me);
+    }
+  };
+  if (last - first < 8 || count < 4 * rows) {
+    sides.template scale_c<true>(rows);
+    return add_gathered(0, count);
+  }
+
+  coordinate_product<T, layout::row_major, by_place> p{{sides.alpha, nullptr, 0, nullptr, 0, sides.beta, 0, 0, 0},
+                                                       sides.a,
+                                                       0,
+                                                       0,
+                                                       sides.used,
+                                                       sides.conjugates,
+                                                       sides.is_hermitian,
+                                                       sides.how};
   // Rows of C are scaled when a block reaches them, so that they are near. What is left over of four is rounded in its
   // own way, but only at the end.
   dense_sides<T, layout::column_major> unscaled = sides;
@@ -205,7 +239,7 @@ template <class T, bool by_place> static void multiply_blocks(coordinate_product
     unscaled.template scale_c<true>(next - done);
     unscaled.first_row += next - done;
   };
-  for (p.begin = 0; p.begin < count; p.begin = p.end) {
+  for (; p.begin < count; p.begin = p.end) {
     const entry_block block = block_from(p.begin, p.a, count, p.used, me.is_mirrored());
     p.end = block.end;
     if (block.rows.is_empty()) continue;
@@ -216,11 +250,9 @@ template <class T, bool by_place> static void multiply_blocks(coordinate_product
       p.place = j - first;
       p.add_entries(me);
     };
-    const bool pays = last - first > 1 && block.lines() <= 4 * (p.end - p.begin);
-    if (pays && multiply_side_by_side(block.columns, block.rows, sides.b, sides.c, true, most_columns<T>, add))
-      continue;
-    for (int64_t j = first; j < last; ++j)
-      add(j, 1, sides.b.element(block.columns.begin, j), sides.c.element(block.rows.begin, j), 1);
+    const bool pays = 2 * block.lines() <= p.end - p.begin;
+    if (!pays || !multiply_side_by_side(block.columns, block.rows, sides.b, sides.c, true, most_columns<T>, add))
+      add_gathered(p.begin, p.end);
   }
   scale_until(rows);
 }
@@ -264,24 +296,23 @@ static void multiply(member me, const index_t *first, const index_t *last, const
   const bool is_identity = me.kind == matrix_kind::diagonal && me.is_unit();
   const int64_t rows = is_triangular && !me.is_unit() ? 0 : *m, count = is_identity ? 0 : *nnz;
   const int64_t scaled_rows = is_triangular ? *k : rows;
-  const dense_sides<T, order> sides{*alpha, b, *ldb, c, *ldc, *beta, me.base, begin, end};
   // Only double complex numbers, column-major, are rounded by their column.
   constexpr bool by_place = std::is_same_v<T, zelk_complex_double> && order == layout::column_major;
-  const coordinate_product<T, by_place> p{{*alpha, b, *ldb, c, *ldc, *beta, me.base, begin, end},
-                                          {val, rowind, colind, index_t(me.base)},
-                                          0,
-                                          count,
-                                          used_diagonals(me),
-                                          me.is_conjugated(),
-                                          me.kind == matrix_kind::hermitian,
-                                          rounding_of<T>(me, count, rows, end - begin)};
+  const coordinate_product<T, order, by_place> p{{*alpha, b, *ldb, c, *ldc, *beta, me.base, begin, end},
+                                                 {val, rowind, colind, index_t(me.base)},
+                                                 0,
+                                                 count,
+                                                 used_diagonals(me),
+                                                 me.is_conjugated(),
+                                                 me.kind == matrix_kind::hermitian,
+                                                 rounding_of<T>(me, count, rows, end - begin)};
   if constexpr (order == layout::row_major) {
     p.template scale_c<true>(scaled_rows);
     p.add_entries(me);
   } else {
-    multiply_blocks(p, me, sides, scaled_rows);
+    multiply_blocks(p, me, scaled_rows);
   }
-  if (me.is_unit()) add_unit_diagonal(sides, me, rows, count > 0);
+  if (me.is_unit()) add_unit_diagonal<T, order>(p, me, rows, count > 0);
 }
 
 } // namespace zelk::ZELK_WIDTH
