@@ -65,7 +65,9 @@ template <class T, layout order> struct dense_sides {
   // The same for the first `rows` rows, in place: the beginning of all products that add to C anywhere. `turns_last` is
   // that of scale_all(), for each line of C.
   template <bool turns_last = false> void scale_c(int64_t rows) const {
-    if constexpr (order == layout::row_major) {
+    if (order == layout::row_major && !turns_last && c.ld == c.last - c.first) {
+      scale_all(rows * c.ld, beta, c.element(first_row, c.first));
+    } else if constexpr (order == layout::row_major) {
       for (int64_t r = 0; r < rows; ++r)
         scale_all<turns_last>(c.last - c.first, beta, c.element(first_row + r, c.first));
     } else {

@@ -71,8 +71,8 @@ static void solve_columns(const T *a, int64_t lda, T *c, int64_t ldc, const Pivo
   }
 }
 
-template <class T, bool up, block_rounding how, class Pivot>
-static void solve_block(int64_t cols, const T *a, int64_t lda, T *c, int64_t ldc, const Pivot &pivot) {
+template <class T, bool up, block_rounding how, class Pivot> __attribute__((noinline)) static void
+solve_block(int64_t cols, const T *a, int64_t lda, T *c, int64_t ldc, const Pivot &pivot) {
   constexpr int wide = is_complex<T> ? 2 : 4;
   int64_t j = 0;
   for (; j + wide <= cols; j += wide) solve_columns<T, up, how, wide>(a, lda, c + j * ldc, ldc, pivot);

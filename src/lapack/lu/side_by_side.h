@@ -151,10 +151,11 @@ template <form f, class T> void solve_transposed(const factors<T> &lu, system<T>
 
 // ---- all forms ----
 
-// Solves for as many right sides as it pays for. The others come back.
-template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
+// The pages of the stack that this takes would cost small systems more than they themselves do: it stays a function of
+// its own.
+template <form f, class T>
+__attribute__((noinline)) right_sides<T> solve_in_lanes(const factors<T> &lu, right_sides<T> b) {
   constexpr int64_t count = lanes<reg<real_of<T>>>;
-  if (lu.n < 8 || lu.n > system<T>::longest || 2 * b.count <= count) return b;
   system<T> of;
   of.height = (lu.n + count - 1) / count * count;
   for (int64_t i = 0; i < lu.n; ++i) {
@@ -181,6 +182,12 @@ template <form f, class T> right_sides<T> solve_side_by_side(const factors<T> &l
     b = {b.count - some, b.b + some * b.ldb, b.ldb};
   }
   return b;
+}
+
+// Solves for as many right sides as it pays for. The others come back.
+template <form f, class T> ZELK_INLINE right_sides<T> solve_side_by_side(const factors<T> &lu, right_sides<T> b) {
+  const bool pays = lu.n >= 8 && lu.n <= system<T>::longest && 2 * b.count > lanes<reg<real_of<T>>>;
+  return pays ? solve_in_lanes<f>(lu, b) : b;
 }
 
 } // namespace zelk::lu

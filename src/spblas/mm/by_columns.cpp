@@ -9,14 +9,15 @@ template <class T> inline constexpr row_sum row_order = is_complex<T>           
                                                         : std::is_same_v<T, double> && !wide_index ? rounded_by_8
                                                                                                    : rounded_one_by_one;
 
-template <bool conjugates, class T> static void multiply_by_columns(int64_t m, const mm_product<T> p) {
+template <bool conjugates, class T, layout order>
+static void multiply_by_columns(int64_t m, const mm_product<T, order> p) {
   using step = std::conditional_t<is_complex<T>, difference_step<conjugates>, plain_step>;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.prefetch_behind(row, own);
     p.template for_columns<1>([&]<class V>(abreast<V, 1>, int64_t j) __attribute__((always_inline)) {
-      const column_terms<V, part::all, T, layout::row_major, step> terms{row, p.b.from(j), own};
+      const column_terms<V, part::all, T, order, step> terms{row, p.b.from(j), own};
       const V sum = sum_row<row_order<T>>(row.begin, row.end, terms);
       p.c.store_row(own, j,
                     p.reads_c
@@ -26,12 +27,16 @@ template <bool conjugates, class T> static void multiply_by_columns(int64_t m, c
   }
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
-  multiply_by_columns<me.is_conjugated()>(m, mm_product<T>(in, me, first, last, true));
+  const mm_product<T, order> p(in, me, first, last, true);
+  if constexpr (is_complex<T>) {
+    if (me.is_conjugated()) return multiply_by_columns<true>(m, p);
+  }
+  multiply_by_columns<false>(m, p);
 }
 
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_COLUMNS(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_COLUMNS(ZELK_DEFINE_MMOUT_COLUMNS)

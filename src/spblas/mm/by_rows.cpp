@@ -1,6 +1,6 @@
 // General matrices times row-major ones: a row of C stays in registers while all entries of its row of A pass.
+#include "spblas/mm/row_pairs.h"
 #include "spblas/mm/single_column.h"
-#include "spblas/mm/turned.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -41,7 +41,9 @@ ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, in
     if (p.reads_c) c[r] = scaled_entry(p.beta, columns.load(to + r * width));
   }
   int64_t k = row.begin;
-  for (; k <= row.end - 8; k += 8) {
+  // Where all entries round alike, one loop is faster than two.
+  constexpr bool has_eights = is_complex<T> || how == row_rounding::met || how == row_rounding::rounded_eights;
+  for (; has_eights && k <= row.end - 8; k += 8) {
     T value[8];
     const T *line[8];
 #pragma GCC unroll 8
@@ -73,6 +75,10 @@ ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, in
 template <row_rounding how, row_rounding rest, class T>
 static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_product<T> p) {
   constexpr int width = 32 / sizeof(real_of<T>), tile = is_complex<T> ? 2 : 4;
+  if constexpr (std::is_same_v<T, zelk_complex_float>) {
+    for (; n == 4 && first + 2 <= last; first += 2) multiply_two_rows<how, false>(p, first, n);
+    for (; n < 4 && first + 2 <= last; first += 2) multiply_two_rows<rest, true>(p, first, n);
+  }
   for (int64_t i = first; i < last; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);

@@ -28,18 +28,15 @@ template <class T, class V> ZELK_INLINE V add_scaled_sum(V c, T alpha, V sum, bo
   }
 }
 
-template <bool is_unit, layout order, class T>
-static void multiply_mirrored(int64_t m, const mm_product<T> p, diagonal_side left_out, mirror how) {
-  constexpr bool by_rows = order == layout::row_major;
-  constexpr int tile = (is_unit && std::is_same_v<T, zelk_complex_float>) ? 1
-                       : std::is_same_v<T, double>                                    ? 4
-                                                                                      : 2;
+template <bool is_unit, bool by_rows, class T, layout order>
+static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_side left_out, mirror how) {
+  constexpr int some = tile<order, is_unit && std::is_same_v<T, zelk_complex_float> ? 1 : 2>;
   p.scale_c(m);
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.a.prefetch_behind(row);
-    p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
+    p.template for_columns<some>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
       using S = abreast<V, n>;
       const V alpha = broadcast_element<V>(p.alpha);
       const S own_b =
@@ -105,16 +102,23 @@ static void multiply_mirrored(int64_t m, const mm_product<T> p, diagonal_side le
   }
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
-  constexpr bool is_hermitian = me.kind == matrix_kind::hermitian;
-  constexpr bool conjugates_own = me.operation != operation::plain;
-  mm_product<T> p(in, me, first, last, true);
+  const bool is_hermitian = me.kind == matrix_kind::hermitian, conjugates_own = me.operation != operation::plain;
+  mm_product<T, order> p(in, me, first, last, true);
   p.conjugates = conjugates_own != is_hermitian;
-  multiply_mirrored<me.is_unit(), me.layout>(m, p, outside(me.is_lower(), true), {conjugates_own, is_hermitian});
+  const diagonal_side left_out = outside(me.is_lower(), true);
+  const mirror how = {conjugates_own, is_hermitian};
+  const auto run = [&]<bool is_unit>(std::bool_constant<is_unit>) {
+    if (me.layout == layout::row_major)
+      multiply_mirrored<is_unit, true>(m, p, left_out, how);
+    else
+      multiply_mirrored<is_unit, false>(m, p, left_out, how);
+  };
+  me.is_unit() ? run(std::true_type{}) : run(std::false_type{});
 }
 
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_MIRRORED(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_MIRRORED(ZELK_DEFINE_MMOUT_COLUMNS)

@@ -38,10 +38,11 @@ template <class T, layout order = layout::row_major> struct mm_product : dense_s
   // matrices have their entries near it.
   template <bool updates_c = false> ZELK_INLINE void prefetch_behind(const csr_row<T> &row, index_t own) const {
     a.prefetch_behind(row);
+    if constexpr (order == layout::column_major) return;
     constexpr int64_t line = 64 / sizeof(T); // shorter rows come by themselves
     for (int64_t j = this->c.first; j + line <= this->c.last; j += line) {
-      __builtin_prefetch(this->b.element(own + 16, j));
-      if (updates_c) __builtin_prefetch(this->c.element(own + 16, j));
+      __builtin_prefetch(this->b.element(int64_t(own) + 16, j));
+      if (updates_c) __builtin_prefetch(this->c.element(int64_t(own) + 16, j));
     }
   }
 
@@ -69,6 +70,11 @@ private:
 } // namespace zelk::ZELK_WIDTH
 
 // Defines the members of a list: multiply<member>(arguments) does the work.
+#define ZELK_DEFINE_MMOUT_PAR(T, name)                                                                                 \
+  void ZELK_SPBLAS(name##__mmout_par) ZELK_MMOUT_PAR_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
+    zelk::ZELK_WIDTH::multiply<zelk::member_named(#name), T>(                                                          \
+        {first, last, m, n, k, alpha, val, indx, pntrb, pntre, b, ldb, c, ldc, beta});                                 \
+  }
 #define ZELK_DEFINE_MMOUT_SEQ(T, name)                                                                                 \
   void ZELK_SPBLAS(name##__mmout_seq) ZELK_MMOUT_SEQ_ARGS(zelk::ZELK_WIDTH::index_t, T) {                              \
     zelk::ZELK_WIDTH::multiply<zelk::member_named(#name), T>(                                                          \

@@ -13,28 +13,24 @@ template <class T> ZELK_INLINE int64_t end_of_groups(const csr_row<T> &row, grou
   return in == groups::none || count < size ? row.begin : row.begin + count / size * size;
 }
 
-template <member me, class T> static groups groups_of(bool reads_c) {
-  constexpr bool is_triangle = me.kind == matrix_kind::triangular;
-  if constexpr (std::is_same_v<T, zelk_complex_double> || (is_triangle && !is_complex<T>))
-    return groups::whole_row;
-  else if constexpr (is_complex<T>)
+template <class T> static groups groups_of(member me, bool reads_c) {
+  const bool is_triangle = me.kind == matrix_kind::triangular;
+  if (std::is_same_v<T, zelk_complex_double> || (is_triangle && !is_complex<T>)) return groups::whole_row;
+  if (is_complex<T>)
     return is_triangle && me.is_conjugated() && (reads_c || !me.is_unit()) ? groups::whole_row : groups::of_8;
-  else if constexpr (me.layout == layout::row_major || (wide_index && me.base == 1))
-    return groups::none;
-  else
-    return reads_c ? groups::none : groups::of_32_bytes;
+  return reads_c || me.layout == layout::row_major || (wide_index && me.base == 1) ? groups::none : groups::of_32_bytes;
 }
 
-template <bool is_triangle, class T> static void
-multiply_transposed(int64_t m, const mm_product<T> p, groups in, diagonal_side left_out, bool is_unit) {
-  constexpr int tile = std::is_same_v<T, double> ? 4 : 2;
+template <bool is_triangle, class T, layout order> static void
+multiply_transposed(int64_t m, const mm_product<T, order> p, groups in, diagonal_side left_out, bool is_unit) {
+  constexpr int some = tile<order, std::is_same_v<T, double> ? 4 : 2>;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     if (row.begin >= row.end && !is_unit) continue;
     p.template prefetch_behind<true>(row, own);
     const int64_t grouped = end_of_groups(row, in);
-    p.template for_columns<tile>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
+    p.template for_columns<some>([&]<class V, int n>(abreast<V, n>, int64_t j) __attribute__((always_inline)) {
       const V alpha = broadcast_element<V>(p.alpha);
       V x[n], scaled_x[n]{};
 #pragma GCC unroll 4
@@ -95,15 +91,19 @@ multiply_transposed(int64_t m, const mm_product<T> p, groups in, diagonal_side l
   }
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first) return;
-  const mm_product<T> p(in, me, first, last, m > 0);
+  const mm_product<T, order> p(in, me, first, last, m > 0);
   p.scale_c(*in.k);
-  multiply_transposed<me.kind == matrix_kind::triangular>(m, p, groups_of<me, T>(p.reads_c),
-                                                          outside(me.is_lower(), me.is_unit()), me.is_unit());
+  const groups in_groups = groups_of<T>(me, p.reads_c);
+  const diagonal_side left_out = outside(me.is_lower(), me.is_unit());
+  if (me.kind == matrix_kind::triangular)
+    multiply_transposed<true>(m, p, in_groups, left_out, me.is_unit());
+  else
+    multiply_transposed<false>(m, p, in_groups, left_out, false);
 }
 
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_TRANSPOSED(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_TRANSPOSED(ZELK_DEFINE_MMOUT_COLUMNS)

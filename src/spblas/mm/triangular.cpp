@@ -17,11 +17,11 @@ template <class T> inline constexpr row_sum outside_order = std::is_same_v<T, ze
 template <class T> inline constexpr row_sum skew_order = is_complex<T> ? outside_order<T> : one_by_one;
 
 // Registers that share a row: with more, the sums would lie in memory.
-template <class T> inline constexpr int tile = std::is_same_v<T, zelk_complex_float> ? 1 : 2;
+template <class T, layout order> inline constexpr int some = tile<order, std::is_same_v<T, zelk_complex_float> ? 1 : 2>;
 
 // beta * C plus the whole row.
-template <class V, int n, class T> ZELK_INLINE abreast<V, n>
-whole_row(const mm_product<T> &p, const csr_row<T> &row, index_t own, int64_t j, abreast<V, n> none) {
+template <class V, int n, class T, layout order> ZELK_INLINE abreast<V, n>
+whole_row(const mm_product<T, order> &p, const csr_row<T> &row, index_t own, int64_t j, abreast<V, n> none) {
   const auto add = [&](abreast<V, n> & sum, int64_t k, bool rounded) __attribute__((always_inline)) {
     const V a = p.template scaled<V>(row.value(k));
     const index_t column = row.columns[k];
@@ -51,14 +51,14 @@ template <class T, class V> ZELK_INLINE V add_unit(V sum, V rest, T alpha, V x) 
   }
 }
 
-template <class T>
-static void multiply_triangle(int64_t m, const mm_product<T> p, diagonal_side left_out, bool is_unit) {
+template <class T, layout order>
+static void multiply_triangle(int64_t m, const mm_product<T, order> p, diagonal_side left_out, bool is_unit) {
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.prefetch_behind(row, own);
     const bool takes_back = has_any(row, left_out, own); // taking 0 away changes nothing
-    p.template for_columns<tile<T>>([&]<class V, int n>(abreast<V, n> none,
+    p.template for_columns<some<T, order>>([&]<class V, int n>(abreast<V, n> none,
                                                                int64_t j) __attribute__((always_inline)) {
       const abreast<V, n> sums = whole_row(p, row, own, j, none);
       p.store_c(own, j, each_abreast<V, n>([&](int r) __attribute__((always_inline)) {
@@ -79,13 +79,13 @@ static void multiply_triangle(int64_t m, const mm_product<T> p, diagonal_side le
   }
 }
 
-template <class T>
-static void multiply_skew(int64_t m, const mm_product<T> p, diagonal_side left_out) {
+template <class T, layout order>
+static void multiply_skew(int64_t m, const mm_product<T, order> p, diagonal_side left_out) {
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.prefetch_behind(row, own);
-    p.template for_columns<tile<T>>([&](auto none, int64_t j) __attribute__((always_inline)) {
+    p.template for_columns<some<T, order>>([&](auto none, int64_t j) __attribute__((always_inline)) {
       p.store_c(own, j, whole_row(p, row, own, j, none));
     });
   }
@@ -93,7 +93,7 @@ static void multiply_skew(int64_t m, const mm_product<T> p, diagonal_side left_o
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);
     p.template prefetch_behind<true>(row, own);
-    p.template for_columns<tile<T>>([&]<class V, int n>(abreast<V, n>,
+    p.template for_columns<some<T, order>>([&]<class V, int n>(abreast<V, n>,
                                                                int64_t j) __attribute__((always_inline)) {
       using S = abreast<V, n>;
       const S own_b =
@@ -118,11 +118,11 @@ static void multiply_skew(int64_t m, const mm_product<T> p, diagonal_side left_o
   }
 }
 
-template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &in) {
+template <class T, layout order> static void multiply(const mm_arguments<T> &in, member me) {
   const int64_t first = int64_t(*in.first) - 1, last = *in.last, m = *in.m;
   if (last <= first || m < 1) return;
-  const mm_product<T> p(in, me, first, last, true);
-  if constexpr (me.kind == matrix_kind::skew)
+  const mm_product<T, order> p(in, me, first, last, true);
+  if (me.kind == matrix_kind::skew)
     multiply_skew(m, p, outside(me.is_lower(), true));
   else
     multiply_triangle(m, p, outside(me.is_lower(), me.is_unit()), me.is_unit());
@@ -130,5 +130,5 @@ template <member me, class T> ZELK_INLINE void multiply(const mm_arguments<T> &i
 
 } // namespace zelk::ZELK_WIDTH
 
-ZELK_CSR_MM_TRIANGLES(ZELK_DEFINE_MMOUT_PAR)
-ZELK_CSR_MM_SKEW(ZELK_DEFINE_MMOUT_PAR)
+ZELK_CSR_MM_TRIANGLES(ZELK_DEFINE_MMOUT_COLUMNS)
+ZELK_CSR_MM_SKEW(ZELK_DEFINE_MMOUT_COLUMNS)

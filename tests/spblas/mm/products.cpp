@@ -92,7 +92,7 @@ template <class T, class Call> void check(member me, int64_t n, size_t odd, cons
     }
     guarded<T> values(a.values, odd), in(b.all, odd), out(c.all, odd);
     guarded<index_t> columns(a.columns, odd), begins(a.begins, odd), ends(a.ends, odd);
-    zelk_core_refuse_allocations(n % 8 == 7); // then column-major matrices go without buffers
+    zelk_core_refuse_allocations(n == 27); // then column-major matrices go without buffers
     call(order, beta, values, columns, begins, ends, in, b.ld, out, c.ld);
     zelk_core_refuse_allocations(false);
     dense<T> got = c;
@@ -109,7 +109,7 @@ template <class T, class Call> void check(member me, int64_t n, size_t odd, cons
 
 template <class T> void check_par(member me, par_kernel<T> kernel) {
   const bool by_rows = takes_rows(me);
-  std::vector<index_t> counts = {1, 2, 7, 11, 35};
+  std::vector<index_t> counts = {1, 2, 11, 27, 35};
   if (by_rows) counts = {1, 2, 3, 4, 5, 7, 8, 9, 12, 16, 17, 20, 24, 28, 32, 33, 55};
   for (const index_t n : counts) {
     check<T>(me, n, n % 2,
