@@ -18,7 +18,7 @@ int64_t room_for(int64_t bytes) {
 
 // Numbers are only moved, so their bytes decide.
 template <class T> void copy(int64_t count, int64_t length, const line_set &to, const line_set &from) {
-  if (count == 1 && length <= 128) { // sooner moved than a block is taken apart
+  if (count == 1 && length <= 48) { // sooner moved than a block is taken apart
     for (int64_t i = 0; i < length; ++i) store(to.p + i * to.step, load<T>(from.p + i * from.step));
     return;
   }

@@ -20,7 +20,10 @@ template <class T, class Multiply> bool multiply_turned(int64_t start, int64_t e
   if (n < 4 || columns == 0 || columns > end - start + used.entries) return false;
   const int64_t lines = columns * height, first = used.first * height;
   const int64_t at_once = std::max<int64_t>(1, 64 / height); // rows of C that wait until they are written by columns
-  const int64_t ld = std::min<int64_t>(n, lines * sizeof(T) > 1 << 18 ? 8 : 32);
+  // The core library doesn't keep blocks above 64 MB, and the pages of new ones cost more than all the rest.
+  int64_t ld = std::min<int64_t>(n, lines * sizeof(T) > 1 << 18 ? 8 : 32);
+  if (ld * lines * sizeof(T) > 60 << 20) ld = 4;
+  if (ld * lines * sizeof(T) > 60 << 20) return false;
   const work<T> buffer = obtain<T>((lines + at_once * height) * ld);
   if (!buffer) return false;
   T *const b_rows = buffer.get(), *const c_rows = b_rows + lines * ld;

@@ -58,6 +58,20 @@ template <class V, class T> struct transposed_rows {
   }
 };
 
+// One row, which all lanes share: then these are columns of C.
+template <class V, class T> struct single_row {
+  const unaligned<T> *a;
+  int64_t right;
+  ZELK_INLINE split<V> one(int64_t l) const {
+    const T x = a[l * right];
+    return {broadcast<V>(x.re), broadcast<V>(x.im)};
+  }
+  template <int n> ZELK_INLINE void several(int64_t l, split<V> (&x)[n]) const {
+#pragma GCC unroll 8
+    for (int q = 0; q < n; ++q) x[q] = one(l + q);
+  }
+};
+
 // Whether the last product of a group, or of a single term, is rounded by itself in these rows.
 struct row_rounding {
   bool group, single;
@@ -65,10 +79,14 @@ struct row_rounding {
 
 } // namespace
 
+// A factor for all lanes, or one for each.
+template <class V> static ZELK_INLINE V in_lanes(lane_type<V> x) { return broadcast<V>(x); }
+template <class V> static ZELK_INLINE V in_lanes(V x) requires(lanes<V> > 1) { return x; }
+
 // Adds columns of op(A) times `factor` to one register of rows: `group` columns with one sum for what is subtracted,
 // then single ones.
-template <int group, class V, class Rows, class R>
-static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *factor, const Rows &a, row_rounding rounds) {
+template <int group, class V, class Rows, class F>
+static split<V> add_multiples(split<V> sum, int64_t depth, const split<F> *factor, const Rows &a, row_rounding rounds) {
   int64_t l = 0;
   for (; depth - l >= group; l += group) {
     split<V> x[group];
@@ -76,7 +94,7 @@ static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *facto
     V minus = {};
 #pragma GCC unroll 8
     for (int q = 0; q < group; ++q) {
-      const V re = broadcast<V>(factor[l + q].re), im = broadcast<V>(factor[l + q].im);
+      const V re = in_lanes<V>(factor[l + q].re), im = in_lanes<V>(factor[l + q].im);
       sum.re = fma(re, x[q].re, sum.re);
       minus = q == 0 ? im * x[q].im : fma(im, x[q].im, minus);
       sum.im = fma(im, x[q].re, sum.im);
@@ -86,7 +104,7 @@ static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *facto
   }
   for (; l < depth; ++l) {
     const split<V> x = a.one(l);
-    const V re = broadcast<V>(factor[l].re), im = broadcast<V>(factor[l].im);
+    const V re = in_lanes<V>(factor[l].re), im = in_lanes<V>(factor[l].im);
     sum = {fma(re, x.re, sum.re), fma(im, x.re, sum.im)};
     if (rounds.single)
       sum = {sum.re - im * x.im, sum.im + re * x.im};
@@ -96,48 +114,78 @@ static split<V> add_multiples(split<V> sum, int64_t depth, const split<R> *facto
   return sum;
 }
 
+// Rows `first` to last - 1 of column j, or of as many columns as C has lanes: these take their rows one by one.
 // `group`: 4 with A as it is, 8 with A transposed.
-template <int group, class T> static void update(const small_product<T> &x, bool conjugates_b) {
+template <int group, class C, class T>
+static void update_columns(const small_product<T> &x, bool conjugates_b, int64_t j, int64_t first, int64_t last) {
   using R = real_of<T>;
   using V = reg<R>;
-  constexpr bool plain = group == 4;
+  constexpr bool plain = group == 4, several = lanes < C >> 1;
   constexpr int w = lanes<V>, most = 64; // factors formed at a time
-  const split<R> alpha = {x.alpha.re, x.alpha.im}, beta = {x.beta.re, x.beta.im};
+  const auto spread = [](T value) { return split<C>{broadcast<C>(value.re), broadcast<C>(value.im)}; };
+  const split<C> alpha = spread(x.alpha);
   const bool clears = equals(x.beta, 0), keeps = equals(x.beta, 1);
-  const int64_t m = x.m;
-  split<R> factor[most];
+  split<C> factor[most];
+  // Elements in all columns: place(q) is where that of column j + q lies.
+  const auto gather = [](const auto &place) {
+    if constexpr (several)
+      return gather_split<C>(place);
+    else
+      return load_split<R>(place(0));
+  };
 
-  for (int64_t j = 0; j < x.n; ++j) {
-    const unaligned<T> *b = x.factors(j);
-    int64_t start = 0;
-    do {
-      const int64_t depth = std::min<int64_t>(most, x.k - start);
-      for (int64_t l = 0; l < depth; ++l) {
-        split<R> element = load_split<R>(b + (start + l) * x.step());
-        if (conjugates_b) element.im = -element.im;
-        const bool in_group = l < depth / group * group;
-        factor[l] = times(alpha, element, in_group ? !plain || l % group < group - 1 : conjugates_b);
+  int64_t start = 0;
+  do {
+    const int64_t depth = std::min<int64_t>(most, x.k - start);
+    for (int64_t l = 0; l < depth; ++l) {
+      split<C> element = gather([&](int q) { return x.factors(j + q) + (start + l) * x.step(); });
+      if (conjugates_b) element.im = -element.im;
+      const bool in_group = l < depth / group * group;
+      factor[l] = times(alpha, element, in_group ? !plain || l % group < group - 1 : conjugates_b);
+    }
+    const auto added = [&]<class W>(split<W> sum, const auto &rows, row_rounding rounds) {
+      if (start == 0 && clears) sum = split<W>{};
+      if (start == 0 && !clears && !keeps) {
+        const W re = broadcast<W>(x.beta.re), im = broadcast<W>(x.beta.im);
+        sum = {fma(sum.re, re, -(sum.im * im)), fma(re, sum.im, sum.re * im)};
       }
-      const auto add = [&]<class W>(W, int64_t i, const auto &rows, row_rounding rounds) {
-        split<W> sum = {};
-        if (start > 0 || !clears) sum = load_split<W>(x.result(i, j));
-        if (start == 0 && !clears && !keeps) {
-          const W re = broadcast<W>(beta.re), im = broadcast<W>(beta.im);
-          sum = {fma(sum.re, re, -(sum.im * im)), fma(re, sum.im, sum.re * im)};
-        }
-        store_split(x.result(i, j), add_multiples<group>(sum, depth, factor, rows, rounds));
-      };
-      int64_t i = 0;
-      if constexpr (plain) {
-        for (; m - i >= w; i += w) add(V{}, i, plain_rows<V, T>{x.column_from(i, start), x.lda}, {});
-        for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{x.column_from(i, start), x.lda}, {true, i >= m / 4 * 4});
-      } else {
-        for (; m - i >= w; i += w) add(V{}, i, transposed_rows<V, T>{x.row_of_transpose(i) + start, x.lda}, {});
-        for (; i < m; ++i) add(R{}, i, plain_rows<R, T>{x.row_of_transpose(i) + start, 1}, {});
+      return add_multiples<group>(sum, depth, factor, rows, rounds);
+    };
+    const auto add = [&]<class W>(W, int64_t i, const auto &rows, row_rounding rounds) {
+      store_split(x.result(i, j), added(load_split<W>(x.result(i, j)), rows, rounds));
+    };
+    int64_t i = first;
+    if constexpr (several) {
+      for (; i < last; ++i) {
+        const auto place = [&](int q) { return x.result(i, j + q); };
+        T sums[w];
+        store_split(sums,
+                    added(gather(place), single_row<C, T>{x.column_from(i, start), x.lda}, {true, i >= x.m / 4 * 4}));
+        for (int q = 0; q < w; ++q) *place(q) = sums[q];
       }
-      start += most;
-    } while (start < x.k);
+    } else if constexpr (plain) {
+      for (; last - i >= w; i += w) add(V{}, i, plain_rows<V, T>{x.column_from(i, start), x.lda}, {});
+      for (; i < last; ++i) add(R{}, i, plain_rows<R, T>{x.column_from(i, start), x.lda}, {true, i >= x.m / 4 * 4});
+    } else {
+      for (; last - i >= w; i += w) add(V{}, i, transposed_rows<V, T>{x.row_of_transpose(i) + start, x.lda}, {});
+      for (; i < last; ++i) add(R{}, i, plain_rows<R, T>{x.row_of_transpose(i) + start, 1}, {});
+    }
+    start += most;
+  } while (start < x.k);
+}
+
+template <int group, class T> static void update(const small_product<T> &x, bool conjugates_b) {
+  using R = real_of<T>;
+  constexpr int w = lanes<reg<R>>;
+  const int64_t whole = x.m / w * w;
+  int64_t j = 0;
+  if (group == 4 && whole < x.m) { // the rows behind whole registers have columns in the lanes
+    for (; x.n - j >= w; j += w) {
+      for (int64_t q = j; whole > 0 && q < j + w; ++q) update_columns<group, R>(x, conjugates_b, q, 0, whole);
+      update_columns<group, reg<R>>(x, conjugates_b, j, whole, x.m);
+    }
   }
+  for (; j < x.n; ++j) update_columns<group, R>(x, conjugates_b, j, 0, x.m);
 }
 
 // ---- dot products ----
