@@ -153,18 +153,23 @@ template <class T> static void solve_triangle(const sparse_matrix_data &m, int32
            diagonal, x, y, m.base, m.side, identity ? sparse_block_triangular : type, !m.block_col_major);
   };
   // Hardware doesn't foresee halves of rows, least of all backwards: what a row needs is asked for some 4 KB before its
-  // turn. Small blocks come soon enough.
+  // turn, but of long rows only the beginning, or it would push out what is in use. Small blocks come soon enough.
+  const bool shares = levels && threads > 1;
   const int64_t area = int64_t(m.block_size) * m.block_size, stored = m.rows_end[m.rows - 1] - m.base;
   const int64_t ahead =
       m.block_size < 3 ? m.rows : 1 + 8192 * int64_t(m.rows) / ((stored + m.rows) * area * int64_t(sizeof(T)));
   const T *const factors = type == sparse_triangular ? nullptr : static_cast<const T *>(m.side->diag->factors);
+  // Whole rows do come by themselves going forward, unless large factors come in between.
+  const bool foresees_rows = lower && !shares && (!factors || area * sizeof(T) < 512);
   const auto fetch = [&](index_t i) __attribute__((always_inline)) {
-    const int64_t begin = lower ? m.rows_start[i] - m.base : diagonal[i];
-    const int64_t end = lower ? diagonal[i] + 1 : m.rows_end[i] - m.base;
-    prefetch_behind(static_cast<const T *>(m.values) + begin * area, (end - begin) * area, 0);
+    const int64_t begin = lower ? m.rows_start[i] - m.base : diagonal[i], row_end = m.rows_end[i] - m.base;
+    const int64_t end = lower ? diagonal[i] + 1 : row_end;
+    if (!foresees_rows || end < row_end)
+      prefetch_behind(static_cast<const T *>(m.values) + begin * area,
+                      std::min<int64_t>((end - begin) * area, 16384 / sizeof(T)), 0);
     if (factors) prefetch_behind(factors + i * area, area, 0);
   };
-  if (levels && threads > 1) {
+  if (shares) {
     const level_order order(levels);
     return on_levels(order, threads, [&](int64_t, int64_t begin, int64_t end) {
       for (int64_t k = begin; k < end; ++k) {
