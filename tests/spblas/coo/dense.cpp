@@ -135,4 +135,30 @@ TEST(coo_mm, shares) {
   ZELK_COO_DIAGONALS(CHECK);
 }
 
+// So many entries that they are taken in several blocks. Each column of a matrix is what it is alone.
+TEST(coo_mm, many_entries) {
+  constexpr index_t rows = 20000, n = 9, count = 5 * rows, one = 1;
+  random_source random(1);
+  entry_list<double> all;
+  const auto values = rough_numbers<double>(count, 1);
+  for (int64_t e = 0; e < count; ++e) {
+    const int64_t i = e / 5;
+    all.push_back({i, std::min<int64_t>(rows - 1, std::max<int64_t>(0, i + random.below(61) - 30)), values[e]});
+  }
+  const stored_entries<double> a(all, 1);
+  const std::vector<double> b = rough_numbers<double>(rows * n, 2), c = rough_numbers<double>(rows * n, 3);
+  const double beta = 0.3;
+  for (const kernel_of<double> kernel :
+       {ZELK_SPBLAS(dcoo1ng__f__mmout_par), ZELK_SPBLAS(dcoo1nslnf__mmout_par), ZELK_SPBLAS(dcoo1ntlnf__mmout_par)}) {
+    const auto multiply = [&](index_t first, index_t last, std::vector<double> &to) {
+      kernel(&first, &last, &rows, &rows, &alpha<double>, a.values.data(), a.rows.data(), a.columns.data(), &count,
+             b.data(), &rows, to.data(), &rows, &beta);
+    };
+    std::vector<double> together = c, alone = c;
+    multiply(one, n, together);
+    for (index_t j = 1; j <= n; ++j) multiply(j, j, alone);
+    EXPECT_TRUE(same_bits(together, alone));
+  }
+}
+
 } // namespace zelk::ZELK_WIDTH::test
