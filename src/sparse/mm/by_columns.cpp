@@ -168,11 +168,12 @@ template <row_kind rows, class T, layout order> static void multiply_groups(cons
   }
 }
 
-template <row_kind rows, class T> static void multiply_rows(const product_by_columns<T> &p) {
+template <row_kind rows, class T> static void multiply_rows(const product_by_columns<T> &p, bool is_sparse) {
   const auto multiply = [&](int64_t i, int64_t end, const auto &b, const auto &c) {
     multiply_groups<rows>(product_by_columns<T, layout::row_major>{i, end, p.a, b, c, p.alpha, p.beta});
   };
-  const bool turns = !is_double_complex<T> && p.c.last >= 4; // two of these fill a register as they lie
+  // Two double complex ones fill a register as they lie. Few entries aren't worth a look at their columns.
+  const bool turns = !is_double_complex<T> && p.c.last >= 8 && !is_sparse;
   if (!turns ||
       !multiply_turned(p.start, p.end, 1, extent_of(p.a, p.start, p.end), p.b, p.c, !is_zero(p.beta), multiply))
     multiply_groups<rows>(p);
@@ -181,11 +182,13 @@ template <row_kind rows, class T> static void multiply_rows(const product_by_col
 template <class T> static void multiply_by_columns(const product_by_columns<T> &p) {
   if (p.end <= p.start) return;
   const int64_t entries = int64_t(p.a.ends[p.end - 1]) - int64_t(p.a.begins[p.start]);
-  if (double(entries) / double(p.end - p.start) > 8) return multiply_rows<row_kind::is_long>(p);
+  const double mean = double(entries) / double(p.end - p.start);
+  const bool is_sparse = mean <= 2 || entries < 128;
+  if (mean > 8) return multiply_rows<row_kind::is_long>(p, is_sparse);
   if constexpr (is_double_complex<T>) {
-    if (is_zero(p.beta)) return multiply_rows<row_kind::is_short_without_beta>(p);
+    if (is_zero(p.beta)) return multiply_rows<row_kind::is_short_without_beta>(p, is_sparse);
   }
-  multiply_rows<row_kind::is_short>(p);
+  multiply_rows<row_kind::is_short>(p, is_sparse);
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -11,13 +11,13 @@ namespace zelk::ZELK_WIDTH {
 
 // What rows start to end - 1 of A add to C, each `height` rows high: 1, or the size of its blocks. `used` tells their
 // columns. Calls multiply(begin, end, b, c) for parts of the rows and columns, with b and c by rows. Returns false, and
-// does nothing, where turning B would be more work than the entries are, or without memory.
+// does nothing, where turning B and C would cost more than the entries gain, or without memory.
 template <class T, class Multiply> bool multiply_turned(int64_t start, int64_t end, int64_t height, const extent &used,
                                                         const dense_columns<const T, layout::column_major> &b,
                                                         const dense_columns<T, layout::column_major> &c, bool reads_c,
                                                         const Multiply &multiply) {
   const int64_t n = c.last, columns = used.entries > 0 ? used.columns() : 0;
-  if (n < 4 || columns == 0 || columns > end - start + used.entries) return false;
+  if (n < 4 || columns == 0 || columns + end - start > used.entries) return false;
   const int64_t lines = columns * height, first = used.first * height;
   const int64_t at_once = std::max<int64_t>(1, 64 / height); // rows of C that wait until they are written by columns
   // The core library doesn't keep blocks above 64 MB, and the pages of new ones cost more than all the rest.
