@@ -143,7 +143,7 @@ template <class T> static T finished(T alpha, T s, T beta, T c, bool is_long, bo
 }
 
 template <class T> static void check_by_columns(const std::vector<index_t> &lengths, bool is_long, index_t n) {
-  const drawn_rows<T> a(lengths, 62, n % 2); // the first two cases have as many entries, the others don't
+  const drawn_rows<T> a(lengths, 62, n % 2); // the first two cases have enough entries to turn B
   const T alpha = number<T>(1.1, 0.3), some_beta = number<T>(-0.7, 0.9);
   for (const T beta : {some_beta, number<T>(0, -0.0)}) {
     check<false>(a, 1, n, alpha, beta, [=](const std::vector<term<T>> &terms, index_t j, T old) {
@@ -163,7 +163,7 @@ TEST(sparse_mm, multiplies_rows_by_columns) {
   struct {
     std::vector<index_t> lengths;
     bool is_long;
-  } const cases[] = {{{5, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13}, false}, // the first row isn't asked for
+  } const cases[] = {{{5, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 8, 8, 8, 8, 8}, false}, // the first row isn't asked for
                      {{5, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 60}, true},
                      {{20, 3, 13}, false},
                      {{0, 4, 13}, true}};
