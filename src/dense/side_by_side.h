@@ -12,6 +12,10 @@ namespace zelk {
 // A row of as many columns as there are lanes, complex ones with their parts apart. The lanes have the columns' order.
 template <class T> using row_of_columns = reg<lane_number<T>, full_lanes<real_of<T>>>;
 
+// What a row meets: a number for all columns, or one for each.
+template <class V> ZELK_INLINE V in_each_lane(lane_type<V> x) { return broadcast<V>(x); }
+template <class V> ZELK_INLINE V in_each_lane(V x) requires(lanes<V> > 1) { return x; }
+
 namespace detail {
 // Square tiles turn in registers. The last one overlaps the one before it; a single one may hold fewer numbers.
 template <bool back, class T> ZELK_INLINE void turn_columns(int64_t m, int64_t count,

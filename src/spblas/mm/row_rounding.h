@@ -2,7 +2,7 @@
 // same.
 #pragma once
 
-#include "simd/split.h"
+#include "dense/side_by_side.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -14,10 +14,6 @@ enum class row_rounding {
   met             // whole eights add up by themselves
 };
 
-// A factor for all lanes, or one for each.
-template <class V> ZELK_INLINE V in_lanes(lane_type<V> a) { return broadcast<V>(a); }
-template <class V> ZELK_INLINE V in_lanes(V a) requires(lanes<V> > 1) { return a; }
-
 // Adds eight entries to `tile` registers of sums: value(e) is the number, and x(e, r) the columns of B that it meets.
 template <row_rounding how, int tile, class V, class A, class X>
 ZELK_INLINE void add_eight(V (&c)[tile], const A &value, const X &x) {
@@ -27,13 +23,13 @@ ZELK_INLINE void add_eight(V (&c)[tile], const A &value, const X &x) {
       V sum[4];
 #pragma GCC unroll 4
       for (int e = 0; e < 4; ++e)
-        sum[e] = fma(in_lanes<V>(value(e)), x(e, r), in_lanes<V>(value(e + 4)) * x(e + 4, r));
+        sum[e] = fma(in_each_lane<V>(value(e)), x(e, r), in_each_lane<V>(value(e + 4)) * x(e + 4, r));
       c[r] = ((sum[0] + sum[2]) + (sum[1] + sum[3])) + c[r];
     }
   } else {
 #pragma GCC unroll 8
     for (int e = 0; e < 8; ++e) {
-      const V a = in_lanes<V>(value(e));
+      const V a = in_each_lane<V>(value(e));
 #pragma GCC unroll 8
       for (int r = 0; r < tile; ++r) c[r] = how == row_rounding::fused ? fma(a, x(e, r), c[r]) : c[r] + a * x(e, r);
     }
@@ -46,7 +42,7 @@ ZELK_INLINE void add_eight(split<V> (&c)[tile], const A &value, const X &x) {
 #pragma GCC unroll 8
   for (int e = 0; e < 8; ++e) {
     const auto a = value(e);
-    const V re = in_lanes<V>(a.re), im = in_lanes<V>(a.im);
+    const V re = in_each_lane<V>(a.re), im = in_each_lane<V>(a.im);
     if (e == 0) first = im;
 #pragma GCC unroll 8
     for (int r = 0; r < tile; ++r) {
@@ -66,11 +62,11 @@ ZELK_INLINE void add_eight(split<V> (&c)[tile], const A &value, const X &x) {
 }
 
 template <row_rounding how, class V, class A> ZELK_INLINE void add_one(V &c, A scaled, V x) {
-  const V a = in_lanes<V>(scaled);
+  const V a = in_each_lane<V>(scaled);
   c = how == row_rounding::rounded ? c + a * x : fma(a, x, c);
 }
 template <row_rounding, class V, class A> ZELK_INLINE void add_one(split<V> &c, A scaled, split<V> x) {
-  const V re = in_lanes<V>(scaled.re), im = in_lanes<V>(scaled.im);
+  const V re = in_each_lane<V>(scaled.re), im = in_each_lane<V>(scaled.im);
   c = {fma(-im, x.im, fma(re, x.re, c.re)), fma(re, x.im, fma(im, x.re, c.im))};
 }
 

@@ -1,6 +1,7 @@
 // Small products of complex matrices. With A as it is, and with A transposed and B conjugated, elements of C take
 // multiples of A's elements; in all other cases each is a dot product.
 #include "blas/gemm/small/columns.h"
+#include "dense/side_by_side.h"
 #include "simd/split.h"
 #include "simd/transpose.h"
 
@@ -79,10 +80,6 @@ struct row_rounding {
 
 } // namespace
 
-// A factor for all lanes, or one for each.
-template <class V> static ZELK_INLINE V in_lanes(lane_type<V> x) { return broadcast<V>(x); }
-template <class V> static ZELK_INLINE V in_lanes(V x) requires(lanes<V> > 1) { return x; }
-
 // Adds columns of op(A) times `factor` to one register of rows: `group` columns with one sum for what is subtracted,
 // then single ones.
 template <int group, class V, class Rows, class F>
@@ -94,7 +91,7 @@ static split<V> add_multiples(split<V> sum, int64_t depth, const split<F> *facto
     V minus = {};
 #pragma GCC unroll 8
     for (int q = 0; q < group; ++q) {
-      const V re = in_lanes<V>(factor[l + q].re), im = in_lanes<V>(factor[l + q].im);
+      const V re = in_each_lane<V>(factor[l + q].re), im = in_each_lane<V>(factor[l + q].im);
       sum.re = fma(re, x[q].re, sum.re);
       minus = q == 0 ? im * x[q].im : fma(im, x[q].im, minus);
       sum.im = fma(im, x[q].re, sum.im);
@@ -104,7 +101,7 @@ static split<V> add_multiples(split<V> sum, int64_t depth, const split<F> *facto
   }
   for (; l < depth; ++l) {
     const split<V> x = a.one(l);
-    const V re = in_lanes<V>(factor[l].re), im = in_lanes<V>(factor[l].im);
+    const V re = in_each_lane<V>(factor[l].re), im = in_each_lane<V>(factor[l].im);
     sum = {fma(re, x.re, sum.re), fma(im, x.re, sum.im)};
     if (rounds.single)
       sum = {sum.re - im * x.im, sum.im + re * x.im};
