@@ -201,8 +201,8 @@ static void multiply(int64_t start, int64_t end, const block_product<T, order> &
 template <class T> void multiply_blocks_by_columns(int64_t start, int64_t end,
                                                    const block_product<T, layout::column_major> &p, scalars<T> by) {
   if constexpr (std::is_same_v<T, float>) { // the others fill registers quickly as they lie
-    const auto by_rows = [&](int64_t i, int64_t next, const auto &b, const auto &c) {
-      multiply(i, next, block_product<T, layout::row_major>{p.a, b, c}, by);
+    const auto by_rows = [&](const auto &b, const auto &c) {
+      multiply(start, end, block_product<T, layout::row_major>{p.a, b, c}, by);
     };
     extent used = extent_of(p.a.columns - p.a.first_position, p.a.begins, p.a.ends, start, end);
     if (used.entries > 0) used.first -= p.a.first_column, used.last -= p.a.first_column;

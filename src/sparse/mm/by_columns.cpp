@@ -169,8 +169,8 @@ template <row_kind rows, class T, layout order> static void multiply_groups(cons
 }
 
 template <row_kind rows, class T> static void multiply_rows(const product_by_columns<T> &p, bool is_sparse) {
-  const auto multiply = [&](int64_t i, int64_t end, const auto &b, const auto &c) {
-    multiply_groups<rows>(product_by_columns<T, layout::row_major>{i, end, p.a, b, c, p.alpha, p.beta});
+  const auto multiply = [&](const auto &b, const auto &c) {
+    multiply_groups<rows>(product_by_columns<T, layout::row_major>{p.start, p.end, p.a, b, c, p.alpha, p.beta});
   };
   // Two double complex ones fill a register as they lie. Few entries aren't worth a look at their columns.
   const bool turns = !is_double_complex<T> && p.c.last >= 8 && !is_sparse;

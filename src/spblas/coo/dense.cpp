@@ -3,7 +3,7 @@
 #include "spblas/coo/blocks.h"
 #include "spblas/coo/forms.h"
 #include "spblas/dense_sides.h"
-#include "spblas/turned.h"
+#include "storage/turned.h"
 #include "zelk_avx2/spblas_coo.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "spblas/mm/product.h"
-#include "spblas/turned.h"
+#include "storage/turned.h"
 #include "storage/extent.h"
 
 namespace zelk::ZELK_WIDTH {
