@@ -1,3 +1,4 @@
+// Moves what is given on the sides of a box into the right-hand side.
 #include "pde/box.h"
 #include "simd/reg.h"
 

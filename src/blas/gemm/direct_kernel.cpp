@@ -1,3 +1,4 @@
+// The blocks of direct.h: tiles of one or two registers of rows by up to six columns.
 #include <algorithm>
 
 #include "blas/gemm/direct.h"

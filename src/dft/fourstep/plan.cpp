@@ -1,3 +1,4 @@
+// Plans of long transforms: the two lengths, the descriptors of the inner transforms, and the twiddle factors.
 #include <algorithm>
 #include <bit>
 #include <cmath>

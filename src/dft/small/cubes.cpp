@@ -1,3 +1,4 @@
+// Which descriptors the kernels of small cubes and squares take, and on how many threads.
 #include <algorithm>
 
 #include "dft/node.h"
