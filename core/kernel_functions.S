@@ -7,7 +7,6 @@
 #define KERNEL_AS(name, kernel) delayed_function name, kernel, zelk_kernel_module, exported
 #include "kernel_functions/vectors.def"
 #include "kernel_functions/level2.def"
-#include "kernel_functions/level3.def"
 #include "kernel_functions/gemm.def"
 #include "kernel_functions/jit.def"
 #include "kernel_functions/lapack.def"
@@ -15,5 +14,4 @@
 #include "kernel_functions/pde.def"
 #include "kernel_functions/conv.def"
 #include "kernel_functions/trans.def"
-#include "kernel_functions/spblas.def"
 #include "kernel_functions/sparse.def"

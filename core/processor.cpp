@@ -31,7 +31,6 @@ int zelk_serv_cpuhasavxvnni() {
 }
 int zelk_serv_cpuisqrv() { return answer(ZELK_CORE_CPU_IS_QRV, 0); }
 int zelk_serv_cpuisvzk() { return answer(ZELK_CORE_CPU_IS_SVZK, 0); }
-int zelk_serv_cpuisbulldozer() { return answer(ZELK_CORE_CPU_IS_BULLDOZER, 0); }
 
 // As the processor describes the caches of one core. The C library may answer with the sum over all of them.
 static std::array<int64_t, 3> cache_sizes() {

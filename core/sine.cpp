@@ -6,8 +6,6 @@
 
 double zelk_serv_libm_sin(double radians) { return std::sin(radians); }
 double zelk_serv_libm_cos(double radians) { return std::cos(radians); }
-float zelk_serv_libm_sinf(float radians) { return std::sin(radians); }
-float zelk_serv_libm_cosf(float radians) { return std::cos(radians); }
 
 // x is taken to its nearest quarter turn q/2, exactly, before pi comes in; the rest is at most 1/4. The sine and the
 // cosine are formed in the wider type, so that each result is rounded once.

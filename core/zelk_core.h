@@ -75,11 +75,10 @@ ZELK_EXPORT void zelk_serv_thread_yield(void);
 
 /* The processor level: 5 for AVX2. */
 ZELK_EXPORT int zelk_serv_cpu_detect(void);
-/* Non-zero for a processor with AVX-VNNI; of one of two generations; with one multiplier for two cores. */
+/* Non-zero for a processor with AVX-VNNI, and for one of two generations. */
 ZELK_EXPORT int zelk_serv_cpuhasavxvnni(void);
 ZELK_EXPORT int zelk_serv_cpuisqrv(void);
 ZELK_EXPORT int zelk_serv_cpuisvzk(void);
-ZELK_EXPORT int zelk_serv_cpuisbulldozer(void);
 /* Bytes of the largest cache for 0, of those of the first and second level for 1 and 2, or 0. */
 ZELK_EXPORT int64_t zelk_serv_get_cache_size(int selector);
 /* 0, and the bytes of the largest cache. */
@@ -89,8 +88,6 @@ ZELK_EXPORT int zelk_dft_kpxGetMaxCacheSizeB(int *bytes);
 
 ZELK_EXPORT double zelk_serv_libm_sin(double radians);
 ZELK_EXPORT double zelk_serv_libm_cos(double radians);
-ZELK_EXPORT float zelk_serv_libm_sinf(float radians);
-ZELK_EXPORT float zelk_serv_libm_cosf(float radians);
 /* Sine and cosine of pi * x, exact where x is a multiple of one half. */
 ZELK_EXPORT void zelk_serv_libm_sincospi(double x, double *sine, double *cosine);
 ZELK_EXPORT void zelk_serv_libm_sincospif(float x, float *sine, float *cosine);

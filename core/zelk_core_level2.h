@@ -9,12 +9,8 @@ ZELK_BEGIN
 ZELK_EXPORT void zelk_blas_dgemv ZELK_GEMV_ARGS(double, double);
 ZELK_EXPORT void zelk_blas_cgemv ZELK_GEMV_ARGS(zelk_complex_float, zelk_complex_float);
 ZELK_EXPORT void zelk_blas_zgemv ZELK_GEMV_ARGS(zelk_complex_double, zelk_complex_double);
-ZELK_EXPORT void zelk_blas_sger ZELK_GER_ARGS(float);
 ZELK_EXPORT void zelk_blas_dger ZELK_GER_ARGS(double);
-ZELK_EXPORT void zelk_blas_cgeru ZELK_GER_ARGS(zelk_complex_float);
-ZELK_EXPORT void zelk_blas_zgeru ZELK_GER_ARGS(zelk_complex_double);
 ZELK_EXPORT void zelk_blas_cgerc ZELK_GER_ARGS(zelk_complex_float);
-ZELK_EXPORT void zelk_blas_ssyr ZELK_SYR_ARGS(float, float);
 ZELK_EXPORT void zelk_blas_zher ZELK_SYR_ARGS(double, zelk_complex_double);
 
 ZELK_END

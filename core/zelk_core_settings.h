@@ -42,7 +42,6 @@ enum zelk_core_processor_query {
   ZELK_CORE_CPU_HAS_AVXVNNI,
   ZELK_CORE_CPU_IS_QRV,
   ZELK_CORE_CPU_IS_SVZK,
-  ZELK_CORE_CPU_IS_BULLDOZER,
   ZELK_CORE_CPU_QUERIES
 };
 ZELK_EXPORT void zelk_core_set_processor(enum zelk_core_processor_query query, int answer);

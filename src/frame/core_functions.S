@@ -9,7 +9,6 @@
 #include "core_functions/services.def"
 #include "core_functions/vectors.def"
 #include "core_functions/level2.def"
-#include "core_functions/level3.def"
 #include "core_functions/gemm.def"
 #include "core_functions/jit.def"
 #include "core_functions/lapack.def"
@@ -17,5 +16,4 @@
 #include "core_functions/conv.def"
 #include "core_functions/pde.def"
 #include "core_functions/trans.def"
-#include "core_functions/spblas.def"
 #include "core_functions/sparse.def"

@@ -16,8 +16,6 @@ enum class conv_place {
 };
 
 template <class T, class S, bool dense, bool convolves> struct line_sums {
-  // Windows from this length on are summed in another way.
-  static constexpr int64_t least_of_long = 32;
   // Convolutions have a in a buffer of their own.
   using A = conv_row<T, S, dense || convolves>;
   using B = conv_row<T, S, dense>;
