@@ -50,7 +50,7 @@ static void scale_coupled(int64_t n, coupled_rows rows, real_matrix a, unaligned
       if (factor > 1 && scale > 1 && scale >= 0x1p970 / factor) continue;
       scales[i] = scale * factor;
       for (int64_t k = rows.first; k < n; ++k) a(i, k) = a(i, k) * (1 / factor);
-      multiply(rows.last + 1, a.at(0, i), factor);
+      scale_run(rows.last + 1, factor, a.at(0, i));
       changed = true;
     }
   }
@@ -142,11 +142,11 @@ void finish_vectors(int64_t n, coupled_rows rows, const double *record, const do
   const auto length = [&](int64_t j) { return scaled_length<double, true>(n, v.at(0, j)); };
   for (int64_t j = 0; j < n; ++j) {
     const double imaginary = load<double>(wi + j);
-    if (imaginary == 0) multiply(n, v.at(0, j), 1 / length(j));
+    if (imaginary == 0) scale_run(n, 1 / length(j), v.at(0, j));
     if (imaginary > 0) {
       const double inverse = 1 / pair_length(length(j), length(j + 1));
-      multiply(n, v.at(0, j), inverse);
-      multiply(n, v.at(0, j + 1), inverse);
+      scale_run(n, inverse, v.at(0, j));
+      scale_run(n, inverse, v.at(0, j + 1));
       make_largest_real(n, v.at(0, j), v.at(0, j + 1));
     }
   }

@@ -21,7 +21,7 @@ static void rescale(int64_t rows, int64_t columns, real_matrix a, double from, d
     } else if (std::fabs(smaller_to) > std::fabs(from)) {
       factor = large, to = smaller_to, done = false;
     }
-    for (int64_t j = 0; j < columns; ++j) multiply(rows, a.at(0, j), factor);
+    for (int64_t j = 0; j < columns; ++j) scale_run(rows, factor, a.at(0, j));
   }
 }
 

@@ -20,7 +20,7 @@ void reduce_to_hessenberg(int64_t n, coupled_rows rows, real_matrix a, double *t
       store(v, 1.0);
       std::fill_n(anywhere(work), end, unaligned<double>{0});
       add_product(end, order, behind, v, work);
-      multiply(end, work, -factor);
+      scale_run(end, -factor, work);
       for (int64_t j = 0; j < order; ++j) add_multiple(end, load<double>(v + j), work, behind.at(0, j));
       reflect_columns(order, n - i - 1, v, factor, {behind.at(i + 1, 0), a.ld});
     }
@@ -48,7 +48,7 @@ void form_hessenberg_q(int64_t n, coupled_rows rows, real_matrix q, const double
     const double factor = load<double>(tau + j - 1);
     q(j, j) = 1;
     if (factor != 0) reflect_columns(order, order - 1, q.at(j, j), factor, {q.at(j, j + 1), q.ld});
-    multiply(order - 1, q.at(j + 1, j), -factor);
+    scale_run(order - 1, -factor, q.at(j + 1, j));
     q(j, j) = 1 - factor;
   }
 }

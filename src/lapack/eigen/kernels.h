@@ -4,6 +4,7 @@
 #include "dense/runs.h"
 #include "lapack/reflector.h"
 #include "rounding/orders.h"
+#include "rounding/rotations.h"
 #include "rounding/terms.h"
 #include "simd/element_register.h"
 
@@ -35,27 +36,14 @@ inline double reflector_of(int64_t count, double &alpha, double *x, bool divides
                         [&] { return pair_length(alpha, rest()); });
 }
 
-inline void multiply(int64_t count, double *x, double factor) {
-  each_register<double>(0, count, [=](auto v, int64_t i) {
-    using V = decltype(v);
-    store(x + i, broadcast<V>(factor) * load<V>(x + i));
-  });
-}
-
 inline double dot(int64_t count, const double *x, const double *y) {
   return sum_row<quarters_16_4>(0, count, products_of(in_a_row<double>{x}, in_a_row<double>{y}));
 }
 
-// x := c·x + s·y and y := c·y - s·x for two numbers, or for registers of them.
-template <class V> inline void rotate(V &x, V &y, double cosine, double sine) {
-  const V c = broadcast<V>(cosine), s = broadcast<V>(sine), old = x;
-  x = fma(y, s, c * old);
-  y = fma(y, c, -(s * old));
-}
 inline void rotate_columns(int64_t count, double *x, double *y, double cosine, double sine) {
-  each_register<double>(0, count, [=](auto v, int64_t i) {
-    auto a = load<decltype(v)>(x + i), b = load<decltype(v)>(y + i);
-    rotate(a, b, cosine, sine);
+  each_register<double>(0, count, [=]<class V>(V, int64_t i) {
+    V a = load<V>(x + i), b = load<V>(y + i);
+    rotate(a, b, broadcast<V>(cosine), broadcast<V>(sine));
     store(x + i, a);
     store(y + i, b);
   });

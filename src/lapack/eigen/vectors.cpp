@@ -186,7 +186,7 @@ struct substitution {
     }
   }
   void scale(int64_t first, int64_t end, int parts, double factor) const {
-    for (int part = 0; part < parts && factor != 1; ++part) multiply(end - first, x[part] + first, factor);
+    for (int part = 0; part < parts && factor != 1; ++part) scale_run(end - first, factor, x[part] + first);
   }
 
   // A vector begins in the rows of its eigenvalue, where each part has one element.
@@ -281,13 +281,13 @@ void schur_vectors(int64_t n, real_matrix t, real_matrix v, bool left, double *w
     for (int part = 0; part < parts; ++part) {
       double *const to = v.at(0, first + part);
       const double own = load<double>(all.x[part] + first + part);
-      if (own != 1) multiply(n, to, own);
+      if (own != 1) scale_run(n, own, to);
       add_product(n, end - from, {v.at(0, from), v.ld}, all.x[part] + from, to);
     }
     double most = 0;
     for (int64_t i = 0; i < n; ++i)
       most = std::max(most, std::fabs(load<double>(re + i)) + (parts == 2 ? std::fabs(load<double>(im + i)) : 0));
-    for (int part = 0; part < parts; ++part) multiply(n, v.at(0, first + part), 1 / most);
+    for (int part = 0; part < parts; ++part) scale_run(n, 1 / most, v.at(0, first + part));
   };
   if (left) {
     for (int64_t i = 0, parts; i < n; i += parts) find(i, parts = all.is_pair(i) ? 2 : 1);

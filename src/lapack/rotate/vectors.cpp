@@ -1,18 +1,13 @@
 // Rotations of the elements of two vectors, each its own, and one reflector for the elements of two or three vectors.
 // Double complex elements behind the whole registers round otherwise.
 #include "rounding/products.h"
+#include "rounding/rotations.h"
 #include "simd/split.h"
 #include "zelk_avx2/lapack_rotations.h"
 
 namespace zelk {
 
 // ---- rotations ----
-
-template <class V> static void rotate_real(V &x, V &y, V c, V s) {
-  const V first = fma(s, y, c * x);
-  y = fma(c, y, -(s * x));
-  x = first;
-}
 
 template <bool rounds, class V> static void rotate_complex(split<V> &x, split<V> &y, V c, split<V> s) {
   split<V> first, second;
@@ -44,7 +39,7 @@ template <class T> static void rotate ZELK_LARTV_ARGS(real_of<T>, T) {
       store_split(py, vy);
     } else {
       W vx = load<W>(px), vy = load<W>(py);
-      rotate_real(vx, vy, cosine, load<W>(ps));
+      rotate(vx, vy, cosine, load<W>(ps));
       store(px, vx);
       store(py, vy);
     }

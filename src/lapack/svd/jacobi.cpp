@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "lapack/scalars.h"
+#include "rounding/rotations.h"
 #include "rounding/steps.h"
 #include "simd/element_register.h"
 #include "zelk_avx2/lapack_svd.h"
@@ -67,13 +68,13 @@ template <class R> struct rotation { R c, s; };
 
 } // namespace
 
-// x := c·x + s·y, y := c·y - s·x. The own product of x is fused onto the other one, or the other way round.
 template <bool fuses_own, class T> static void rotate(const two_lines<T> &lines, rotation<real_of<T>> by) {
   using R = real_of<T>;
   const auto turn = [=]<class V>(V, R *x, R *y) {
-    const V c = broadcast<V>(by.c), s = broadcast<V>(by.s), a = load<V>(x), b = load<V>(y);
-    store(x, fuses_own ? fma(a, c, b * s) : fma(b, s, a * c));
-    store(y, fma(c, b, -(a * s)));
+    V a = load<V>(x), b = load<V>(y);
+    rotate<fuses_own>(a, b, broadcast<V>(by.c), broadcast<V>(by.s));
+    store(x, a);
+    store(y, b);
   };
   R *x = reinterpret_cast<R *>(lines.x), *y = reinterpret_cast<R *>(lines.y);
   if (lines.step == 1) {
