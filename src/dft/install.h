@@ -1,7 +1,8 @@
-// The first and the last step of a backend's commit, and what every uncommit does.
+// The life of a backend's commit, from the descriptor's side: a backend adds which nodes it takes, what its plan holds
+// and how it computes.
 #pragma once
 
-#include "zelk_avx2/dft.h"
+#include "dft/node.h"
 
 namespace zelk::dft {
 
@@ -16,6 +17,27 @@ inline int32_t let_go(const dfti_bkd *record, dfti_node *node) {
   if (node->bkd != record) return DFT_FAILED;
   node->compute_forward = node->compute_backward = nullptr;
   node->status = DFT_NOT_COMMITTED;
+  return DFT_OK;
+}
+
+// The commit of a backend with a plan, up to install(): make(plan) fills it, from zeros. When that fails, the backend
+// lets go of the node.
+template <class Plan, class Make> int32_t commit_plan(const dfti_bkd *record, dfti_node *node, const Make &make) {
+  take_over(record, node);
+  auto *const plan = new_plan<Plan>(node);
+  if (!plan) return DFT_NO_MEMORY;
+  node->plan = plan;
+  const int32_t status = make(plan);
+  if (status) record->uncommit(record, node);
+  return status;
+}
+
+// Its uncommit: free_plan(node, plan) releases the plan with all that it holds, be it half made.
+template <class Plan, void (*free_plan)(dfti_node *, Plan *)>
+int32_t uncommit_plan(const dfti_bkd *record, dfti_node *node) {
+  if (const int32_t status = let_go(record, node)) return status;
+  if (node->plan) free_plan(node, static_cast<Plan *>(node->plan));
+  node->plan = nullptr;
   return DFT_OK;
 }
 

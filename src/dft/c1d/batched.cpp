@@ -57,15 +57,9 @@ template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node
   return DFT_OK;
 }
 
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  auto *inner = static_cast<dfti_node *>(node->plan);
-  destroy_inner(&inner);
-  node->plan = nullptr;
-  return DFT_OK;
-}
+static void free_plan(dfti_node *, dfti_node *inner) { destroy_inner(&inner); }
 
-template <class T> const dfti_bkd backends<T>::c1d_batched = {commit<T>, uncommit, nullptr};
+template <class T> const dfti_bkd backends<T>::c1d_batched = {commit<T>, uncommit_plan<dfti_node, free_plan>, nullptr};
 template const dfti_bkd backends<float>::c1d_batched;
 template const dfti_bkd backends<double>::c1d_batched;
 

@@ -145,16 +145,12 @@ template <class C> static int32_t make_plan(dfti_node *node, bluestein_plan<C> *
   return DFT_OK;
 }
 
-template <class C> static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<bluestein_plan<C> *>(node->plan)) {
-    destroy_inner(&plan->inner);
-    if (plan->kernel) release_plan(node, plan->kernel);
-    release_plan(node, plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+template <class C> static void free_plan(dfti_node *node, bluestein_plan<C> *plan) {
+  destroy_inner(&plan->inner);
+  if (plan->kernel) release_plan(node, plan->kernel);
+  release_plan(node, plan);
 }
+template <class C> constexpr auto end_plan = uncommit_plan<bluestein_plan<C>, free_plan<C>>;
 
 template <bool any_stride> static bool takes(const dfti_node *node) {
   const dfti_dim &dim = node->idims.entries[0];
@@ -167,26 +163,20 @@ template <bool any_stride> static bool takes(const dfti_node *node) {
 
 template <class C, bool any_stride> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   if (!takes<any_stride>(node)) return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<bluestein_plan<C>>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
-  if (const int32_t status = make_plan(node, plan, any_stride ? "1d_LRG|r" : "")) {
-    uncommit<C>(record, node);
-    return status;
-  }
+  const auto make = [=](auto *plan) { return make_plan(node, plan, any_stride ? "1d_LRG|r" : ""); };
+  if (const int32_t status = commit_plan<bluestein_plan<C>>(record, node, make)) return status;
   install(node, compute<C, false>, compute<C, true>);
   return DFT_OK;
 }
 
 template <class T>
-const dfti_bkd backends<T>::c1d_bluestein = {commit<complex_of<T>, false>, uncommit<complex_of<T>>, nullptr};
+const dfti_bkd backends<T>::c1d_bluestein = {commit<complex_of<T>, false>, end_plan<complex_of<T>>, nullptr};
 template <class T>
-const dfti_bkd backends<T>::c1d_bluestein_one = {commit<complex_of<T>, true>, uncommit<complex_of<T>>, nullptr};
+const dfti_bkd backends<T>::c1d_bluestein_one = {commit<complex_of<T>, true>, end_plan<complex_of<T>>, nullptr};
 template <class T>
-const dfti_bkd backends<T>::r1d_bluestein = {commit<complex_of<T>, false>, uncommit<complex_of<T>>, nullptr};
+const dfti_bkd backends<T>::r1d_bluestein = {commit<complex_of<T>, false>, end_plan<complex_of<T>>, nullptr};
 template <class T>
-const dfti_bkd backends<T>::r1d_bluestein_one = {commit<complex_of<T>, true>, uncommit<complex_of<T>>, nullptr};
+const dfti_bkd backends<T>::r1d_bluestein_one = {commit<complex_of<T>, true>, end_plan<complex_of<T>>, nullptr};
 #define RECORDS(T)                                                                                                     \
   template const dfti_bkd backends<T>::c1d_bluestein;                                                                  \
   template const dfti_bkd backends<T>::c1d_bluestein_one;                                                              \

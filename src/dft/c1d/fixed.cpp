@@ -100,22 +100,18 @@ template <class T> static int32_t make_plan(dfti_node *node, const fixed_length<
   return DFT_OK;
 }
 
-template <class T> static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<fixed_plan<T> *>(node->plan)) {
-    if (plan->twiddles) release_plan(node, plan->twiddles);
-    release_plan(node, plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+template <class T> static void free_plan(dfti_node *node, fixed_plan<T> *plan) {
+  if (plan->twiddles) release_plan(node, plan->twiddles);
+  release_plan(node, plan);
 }
+template <class T> constexpr auto end_plan = uncommit_plan<fixed_plan<T>, free_plan<T>>;
 
 template <class T, fixed kind> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   const fixed_length<T> *const length = kernels_for<T, kind>(node);
   if (!length) return DFT_DECLINED;
   take_over(record, node);
   if (const int32_t status = make_plan(node, *length)) {
-    uncommit<T>(record, node);
+    record->uncommit(record, node);
     return status;
   }
   if (only_measures(node->arena)) return DFT_OK;
@@ -129,9 +125,9 @@ template <class T, fixed kind> static int32_t commit(const dfti_bkd *record, dft
   return DFT_OK;
 }
 
-template <class T> const dfti_bkd backends<T>::c1d_pow2 = {commit<T, fixed::powers_of_two>, uncommit<T>, nullptr};
-template <class T> const dfti_bkd backends<T>::c1d_n96 = {commit<T, fixed::n96>, uncommit<T>, nullptr};
-template <class T> const dfti_bkd backends<T>::c1d_n168 = {commit<T, fixed::n168>, uncommit<T>, nullptr};
+template <class T> const dfti_bkd backends<T>::c1d_pow2 = {commit<T, fixed::powers_of_two>, end_plan<T>, nullptr};
+template <class T> const dfti_bkd backends<T>::c1d_n96 = {commit<T, fixed::n96>, end_plan<T>, nullptr};
+template <class T> const dfti_bkd backends<T>::c1d_n168 = {commit<T, fixed::n168>, end_plan<T>, nullptr};
 #define RECORDS(T)                                                                                                     \
   template const dfti_bkd backends<T>::c1d_pow2;                                                                       \
   template const dfti_bkd backends<T>::c1d_n96;                                                                        \

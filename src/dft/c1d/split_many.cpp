@@ -37,32 +37,21 @@ static int32_t commit_inner(dfti_node *node, split_plan *plan) {
   return prepare_commit_kept(inner);
 }
 
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<split_plan *>(node->plan)) {
-    destroy_inner(&plan->inner);
-    release(plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+static void free_plan(dfti_node *, split_plan *plan) {
+  destroy_inner(&plan->inner);
+  release(plan);
 }
 
 static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   if (node->arena || node->domain != DFT_COMPLEX || node->complex_storage != DFT_SPLIT || node->idims.count != 1 ||
       node->ibatch.count < 2 || node->flags & DFT_4STEP_FACTOR)
     return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<split_plan>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
-  if (const int32_t status = commit_inner(node, plan)) {
-    uncommit(record, node);
-    return status;
-  }
+  const auto make = [=](split_plan *plan) { return commit_inner(node, plan); };
+  if (const int32_t status = commit_plan<split_plan>(record, node, make)) return status;
   install_split(node, compute<&dfti_node::compute_forward>, compute<&dfti_node::compute_backward>);
   return DFT_OK;
 }
 
-const dfti_bkd split_many = {commit, uncommit, nullptr};
+const dfti_bkd split_many = {commit, uncommit_plan<split_plan, free_plan>, nullptr};
 
 } // namespace zelk::dft

@@ -68,15 +68,8 @@ template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node
   return status;
 }
 
-template <class T> static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (node->bkd != record) return DFT_FAILED;
-  node->compute_forward = node->compute_backward = nullptr;
-  node->status = DFT_NOT_COMMITTED;
-  release_mixed_plan<T>(node);
-  return DFT_OK;
-}
-
-template <class T> const dfti_bkd backends<T>::c1d_mixed_radix = {commit<T>, uncommit<T>, nullptr};
+template <class T>
+const dfti_bkd backends<T>::c1d_mixed_radix = {commit<T>, uncommit_plan<mixed_plan<T>, free_mixed_plan<T>>, nullptr};
 template const dfti_bkd backends<float>::c1d_mixed_radix;
 template const dfti_bkd backends<double>::c1d_mixed_radix;
 

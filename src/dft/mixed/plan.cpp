@@ -85,7 +85,8 @@ template <class T> int32_t make_mixed_plan(dfti_node *node) {
     if (complete) fill_twiddles(pass.twiddles, n, pass.radix);
   });
   if (!complete) {
-    release_mixed_plan<T>(node);
+    free_mixed_plan(node, plan);
+    node->plan = nullptr;
     return DFT_NO_MEMORY;
   }
   node->threads = threads_for(node, *plan);
@@ -103,19 +104,16 @@ template <class T> void measure_mixed_plan(dfti_node *node) {
   ask(working_numbers(plan) * sizeof(T), node->arena->work);
 }
 
-template <class T> void release_mixed_plan(dfti_node *node) {
-  auto *const plan = static_cast<mixed_plan<T> *>(node->plan);
-  if (!plan) return;
+template <class T> void free_mixed_plan(dfti_node *node, mixed_plan<T> *plan) {
   for (const mixed_pass<T> &pass : plan->pass) release_plan(node, pass.twiddles);
   release_plan(node, plan);
-  node->plan = nullptr;
 }
 
 template int32_t make_mixed_plan<double>(dfti_node *);
 template int32_t make_mixed_plan<float>(dfti_node *);
 template void measure_mixed_plan<double>(dfti_node *);
 template void measure_mixed_plan<float>(dfti_node *);
-template void release_mixed_plan<double>(dfti_node *);
-template void release_mixed_plan<float>(dfti_node *);
+template void free_mixed_plan(dfti_node *, mixed_plan<double> *);
+template void free_mixed_plan(dfti_node *, mixed_plan<float> *);
 
 } // namespace zelk::dft

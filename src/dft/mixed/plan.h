@@ -9,6 +9,6 @@ namespace zelk::dft {
 template <class T> int32_t make_mixed_plan(dfti_node *node);
 // Asks the node's arena for what the plan and a computation take, and makes nothing.
 template <class T> void measure_mixed_plan(dfti_node *node);
-template <class T> void release_mixed_plan(dfti_node *node);
+template <class T> void free_mixed_plan(dfti_node *node, mixed_plan<T> *plan);
 
 } // namespace zelk::dft

@@ -129,6 +129,7 @@ template <class T, int rank> static int32_t threads_for(const dfti_node *node) {
 }
 
 template <class T, int rank> static int32_t make_plan(dfti_node *node, planes_plan *plan) {
+  node->threads = threads_for<T, rank>(node);
   const dfti_dim *const dim = node->idims.entries;
   int64_t numbers = node->n_transforms;
   for (int k = 0; k < rank; ++k) numbers *= dim[k].length;
@@ -159,28 +160,18 @@ template <class T, int rank> static int32_t make_plan(dfti_node *node, planes_pl
   return status;
 }
 
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<planes_plan *>(node->plan)) {
-    destroy_inner(&plan->rows);
-    for (dfti_node *&inner : plan->last) destroy_inner(&inner);
-    release(plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+static void free_plan(dfti_node *, planes_plan *plan) {
+  destroy_inner(&plan->rows);
+  for (dfti_node *&inner : plan->last) destroy_inner(&inner);
+  release(plan);
 }
+constexpr auto end_plan = uncommit_plan<planes_plan, free_plan>;
 
 template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_node *node, int64_t least) {
   if (!takes<rank>(node, least)) return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<planes_plan>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
-  node->threads = threads_for<T, rank>(node);
-  if (const int32_t status = make_plan<T, rank>(node, plan)) {
-    uncommit(record, node);
+  if (const int32_t status =
+          commit_plan<planes_plan>(record, node, [=](auto *plan) { return make_plan<T, rank>(node, plan); }))
     return status;
-  }
   install(node, compute<T, &dfti_node::compute_forward>, compute<T, &dfti_node::compute_backward>);
   return DFT_OK;
 }
@@ -199,10 +190,10 @@ static int32_t commit_small(const dfti_bkd *record, dfti_node *node) {
   return commit<float, 2>(record, node, 8);
 }
 
-const dfti_bkd cmd_small_s = {commit_small, uncommit, nullptr};
-template <class T> const dfti_bkd backends<T>::cmd_2d = {commit<T, 2>, uncommit, nullptr};
-template <class T> const dfti_bkd backends<T>::cmd_3d = {commit<T, 3>, uncommit, nullptr};
-template <class T> const dfti_bkd backends<T>::cmd_4d = {commit<T, 4>, uncommit, nullptr};
+const dfti_bkd cmd_small_s = {commit_small, end_plan, nullptr};
+template <class T> const dfti_bkd backends<T>::cmd_2d = {commit<T, 2>, end_plan, nullptr};
+template <class T> const dfti_bkd backends<T>::cmd_3d = {commit<T, 3>, end_plan, nullptr};
+template <class T> const dfti_bkd backends<T>::cmd_4d = {commit<T, 4>, end_plan, nullptr};
 #define RECORDS(T)                                                                                                     \
   template const dfti_bkd backends<T>::cmd_2d;                                                                         \
   template const dfti_bkd backends<T>::cmd_3d;                                                                         \

@@ -294,26 +294,17 @@ template <class T> static int32_t make_backward(dfti_node *node, real_planes *pl
   return status;
 }
 
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<real_planes *>(node->plan)) {
-    for (int k = 0; k < 3; ++k) {
-      destroy_inner(&plan->forward[k]);
-      destroy_inner(&plan->backward[k]);
-    }
-    for (dfti_node **inner : {&plan->last_lines, &plan->others}) destroy_inner(inner);
-    release(plan);
+static void free_plan(dfti_node *, real_planes *plan) {
+  for (int k = 0; k < 3; ++k) {
+    destroy_inner(&plan->forward[k]);
+    destroy_inner(&plan->backward[k]);
   }
-  node->plan = nullptr;
-  return DFT_OK;
+  for (dfti_node **inner : {&plan->last_lines, &plan->others}) destroy_inner(inner);
+  release(plan);
 }
+constexpr auto end_plan = uncommit_plan<real_planes, free_plan>;
 
-template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
-  if (!takes<rank>(node)) return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<real_planes>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
+template <class T, int rank> static int32_t make_plan(dfti_node *node, real_planes *plan) {
   node->threads = threads_for<T, rank>(node);
   const int64_t planes = rank == 3 ? node->idims.entries[2].length : 1;
   const int64_t numbers = node->n_transforms * node->length * node->idims.entries[1].length * planes;
@@ -323,18 +314,21 @@ template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_
   const int32_t threads = plan->one_by_one ? int32_t(plan->threads) : 1;
 
   const directions room = with_room(node);
-  int32_t status = room.forward ? make_forward<T>(node, plan, threads) : int32_t(DFT_OK);
-  if (!status && room.backward) status = make_backward<T>(node, plan, threads);
-  if (status) {
-    uncommit(record, node);
+  const int32_t status = room.forward ? make_forward<T>(node, plan, threads) : int32_t(DFT_OK);
+  return !status && room.backward ? make_backward<T>(node, plan, threads) : status;
+}
+
+template <class T, int rank> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
+  if (!takes<rank>(node)) return DFT_DECLINED;
+  if (const int32_t status =
+          commit_plan<real_planes>(record, node, [=](auto *plan) { return make_plan<T, rank>(node, plan); }))
     return status;
-  }
   install(node, compute<T, true>, compute<T, false>);
   return DFT_OK;
 }
 
-template <class T> const dfti_bkd backends<T>::rmd_3d = {commit<T, 3>, uncommit, nullptr};
-template <class T> const dfti_bkd backends<T>::rmd_2d_even = {commit<T, 2>, uncommit, nullptr};
+template <class T> const dfti_bkd backends<T>::rmd_3d = {commit<T, 3>, end_plan, nullptr};
+template <class T> const dfti_bkd backends<T>::rmd_2d_even = {commit<T, 2>, end_plan, nullptr};
 #define RECORDS(T)                                                                                                     \
   template const dfti_bkd backends<T>::rmd_3d;                                                                         \
   template const dfti_bkd backends<T>::rmd_2d_even;

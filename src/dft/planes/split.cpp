@@ -52,15 +52,11 @@ static int32_t commit_inner(const dfti_node *node, int32_t i, dfti_node **handle
   return prepare_commit_kept(inner);
 }
 
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<split_planes *>(node->plan)) {
-    for (int32_t i = 0; i < plan->count; ++i) destroy_inner(&plan->inner[i]);
-    release(plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+static void free_plan(dfti_node *, split_planes *plan) {
+  for (int32_t i = 0; i < plan->count; ++i) destroy_inner(&plan->inner[i]);
+  release(plan);
 }
+constexpr auto end_plan = uncommit_plan<split_planes, free_plan>;
 
 // No other backend takes these data, so this one takes them with an arena, too. Its plans lie on the heap.
 static int32_t commit(const dfti_bkd *record, dfti_node *node) {
@@ -75,7 +71,7 @@ static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   plan->count = count;
   for (int32_t i = 0; i < count; ++i) {
     if (const int32_t status = commit_inner(node, i, &plan->inner[i])) {
-      uncommit(record, node);
+      record->uncommit(record, node);
       return status;
     }
   }
@@ -83,6 +79,6 @@ static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   return DFT_OK;
 }
 
-const dfti_bkd cmd_split = {commit, uncommit, nullptr};
+const dfti_bkd cmd_split = {commit, end_plan, nullptr};
 
 } // namespace zelk::dft

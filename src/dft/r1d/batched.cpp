@@ -242,8 +242,10 @@ static int64_t first_factor_of(int64_t h) {
 
 bool fits_lanes(int64_t n) { return n >= 2 && n <= longest && n % 2 == 0 && first_factor_of(n / 2); }
 
-template <class T> static void fill(const dfti_node *node, batched_plan<T> *plan) {
-  const int64_t h = plan->h;
+template <class T> static int32_t make_plan(const dfti_node *node, batched_plan<T> *plan) {
+  const int64_t h = plan->h = node->length / 2;
+  plan->a = first_factor_of(h);
+  plan->b = h / plan->a;
   for (int64_t r = 0; r < plan->a; ++r) {
     for (int64_t c = 0; c < plan->b; ++c) {
       T sine, cosine;
@@ -265,12 +267,6 @@ template <class T> static void fill(const dfti_node *node, batched_plan<T> *plan
   }
   plan->forward_scales = node->forward_scale != 1;
   plan->backward_scales = node->backward_scale != 1;
-}
-
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  release(node->plan);
-  node->plan = nullptr;
   return DFT_OK;
 }
 
@@ -282,20 +278,14 @@ template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node
       batch.length % full_lanes<T> || node->placement == DFT_IN_PLACE ||
       (n > longest_aside && (is_crowded<T>(2 * node->input_stride) || is_crowded<T>(2 * node->output_stride))))
     return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<batched_plan<T>>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
-  plan->h = n / 2;
-  plan->a = first_factor_of(plan->h);
-  plan->b = plan->h / plan->a;
-  fill(node, plan);
+  const auto make = [=](batched_plan<T> *plan) { return make_plan(node, plan); };
+  if (const int32_t status = commit_plan<batched_plan<T>>(record, node, make)) return status;
   if (is_small(node, n * batch.length * int64_t(sizeof(T)))) node->threads = 1;
   install(node, compute<T, kpx_dir::fwd>, compute<T, kpx_dir::inv>);
   return DFT_OK;
 }
 
-template <class T> const dfti_bkd backends<T>::r1d_batched = {commit<T>, uncommit, nullptr};
+template <class T> const dfti_bkd backends<T>::r1d_batched = {commit<T>, uncommit_plan<void, release_plan>, nullptr};
 template const dfti_bkd backends<float>::r1d_batched;
 template const dfti_bkd backends<double>::r1d_batched;
 

@@ -117,15 +117,10 @@ static int32_t make_plan(dfti_node *node, planes_in_lanes *plan) {
   return status;
 }
 
-static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<planes_in_lanes *>(node->plan)) {
-    for (dfti_node **inner : {&plan->rows, &plan->columns, &plan->back_columns, &plan->edge_column, &plan->back_rows})
-      destroy_inner(inner);
-    release(plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+static void free_plan(dfti_node *, planes_in_lanes *plan) {
+  for (dfti_node **inner : {&plan->rows, &plan->columns, &plan->back_columns, &plan->edge_column, &plan->back_rows})
+    destroy_inner(inner);
+  release(plan);
 }
 
 template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
@@ -135,23 +130,20 @@ template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node
       batch.input_stride != 1 || batch.output_stride != 1 || batch.length % full_lanes<T> ||
       node->placement == DFT_IN_PLACE)
     return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<planes_in_lanes>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
   const int64_t groups = batch.length / full_lanes<T>;
-  plan->together = full_lanes<T> * std::min<int64_t>(groups & -groups, 8);
-  if (const int32_t status = make_plan(node, plan)) {
-    uncommit(record, node);
-    return status;
-  }
+  const auto make = [=](planes_in_lanes *plan) {
+    plan->together = full_lanes<T> * std::min<int64_t>(groups & -groups, 8);
+    return make_plan(node, plan);
+  };
+  if (const int32_t status = commit_plan<planes_in_lanes>(record, node, make)) return status;
   const int64_t numbers = node->length * node->idims.entries[1].length * batch.length;
   if (is_small(node, numbers * int64_t(sizeof(T)))) node->threads = 1;
   install(node, compute<T, true>, compute<T, false>);
   return DFT_OK;
 }
 
-template <class T> const dfti_bkd backends<T>::rmd_batched2 = {commit<T>, uncommit, nullptr};
+template <class T>
+const dfti_bkd backends<T>::rmd_batched2 = {commit<T>, uncommit_plan<planes_in_lanes, free_plan>, nullptr};
 template const dfti_bkd backends<float>::rmd_batched2;
 template const dfti_bkd backends<double>::rmd_batched2;
 

@@ -87,16 +87,11 @@ template <class T> static int32_t make_plan(dfti_node *node, half_length_plan<T>
   return DFT_OK;
 }
 
-template <class T> static int32_t uncommit(const dfti_bkd *record, dfti_node *node) {
-  if (const int32_t status = let_go(record, node)) return status;
-  if (auto *const plan = static_cast<half_length_plan<T> *>(node->plan)) {
-    if (plan->backward != plan->forward) destroy_inner(&plan->backward);
-    destroy_inner(&plan->forward);
-    release(plan->table);
-    release(plan);
-  }
-  node->plan = nullptr;
-  return DFT_OK;
+template <class T> static void free_plan(dfti_node *, half_length_plan<T> *plan) {
+  if (plan->backward != plan->forward) destroy_inner(&plan->backward);
+  destroy_inner(&plan->forward);
+  release(plan->table);
+  release(plan);
 }
 
 // On one thread the engine is as fast, where it takes the length.
@@ -110,19 +105,14 @@ template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node
       node->n_transforms != 1 || dim.length % 2 || dim.length <= (sizeof(T) == 4 ? 8192 : 4096) ||
       dim.input_stride != 1 || dim.output_stride != 1 || !gains(node, dim.length * int64_t(sizeof(T))))
     return DFT_DECLINED;
-  take_over(record, node);
-  auto *const plan = new_plan<half_length_plan<T>>(node);
-  if (!plan) return DFT_NO_MEMORY;
-  node->plan = plan;
-  if (const int32_t status = make_plan(node, plan)) {
-    uncommit<T>(record, node);
-    return status;
-  }
+  const auto make = [=](half_length_plan<T> *plan) { return make_plan(node, plan); };
+  if (const int32_t status = commit_plan<half_length_plan<T>>(record, node, make)) return status;
   install(node, forward<T>, backward<T>);
   return DFT_OK;
 }
 
-template <class T> const dfti_bkd backends<T>::r1d_large = {commit<T>, uncommit<T>, nullptr};
+template <class T>
+const dfti_bkd backends<T>::r1d_large = {commit<T>, uncommit_plan<half_length_plan<T>, free_plan<T>>, nullptr};
 template const dfti_bkd backends<float>::r1d_large;
 template const dfti_bkd backends<double>::r1d_large;
 
