@@ -1,6 +1,6 @@
 // Rows of a sparse product of two sparse block matrices.
 #include "sparse/block_products/multiply.h"
-#include "sparse/merged_rows.h"
+#include "sparse/products/merged_rows.h"
 #include "zelk_avx2/sparse_product.h"
 
 using namespace zelk::ZELK_WIDTH;

@@ -1,6 +1,6 @@
 // Rows of the upper block triangle of A·B·R and of A·R.
 #include "sparse/block_products/multiply.h"
-#include "sparse/upper_rows.h"
+#include "sparse/products/upper_rows.h"
 #include "zelk_avx2/sparse_product.h"
 
 using namespace zelk::ZELK_WIDTH;

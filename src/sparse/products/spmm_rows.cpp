@@ -1,5 +1,5 @@
 // Rows of a sparse product of two sparse matrices: row i of C is the sum of rows of B.
-#include "sparse/merged_rows.h"
+#include "sparse/products/merged_rows.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,5 +1,5 @@
 // Rows of the upper triangle of A·B·R and of A·R, counted and filled.
-#include "sparse/upper_rows.h"
+#include "sparse/products/upper_rows.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {

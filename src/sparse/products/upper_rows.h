@@ -1,11 +1,11 @@
 // Rows of the upper triangle of A·B·R and of A·R. Both add multiples of the rows of R to a row of C, from the diagonal
 // on; the columns merge through a marker that holds their position in C. What an entry is, the caller says as in
-// sparse/merged_rows.h.
+// sparse/products/merged_rows.h.
 #pragma once
 
 #include <algorithm>
 
-#include "sparse/merged_rows.h"
+#include "sparse/products/merged_rows.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -1,7 +1,9 @@
 // A row of alpha·A + B for two sparse matrices: a merge of sorted rows, or a marker that tells where in C's row a
 // column of A lies.
-#include "rounding/scaling.h"
-#include "sparse/esb/rows.h"
+#include <algorithm>
+
+#include "rounding/steps.h"
+#include "simd/width.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {

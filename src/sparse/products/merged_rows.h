@@ -13,7 +13,7 @@
 
 #include "rounding/products.h"
 #include "simd/width.h"
-#include "sparse/fill.h"
+#include "sparse/products/fill.h"
 
 namespace zelk::ZELK_WIDTH {
 

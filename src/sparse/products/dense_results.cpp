@@ -2,7 +2,7 @@
 #include "rounding/orders.h"
 #include "rounding/scaling.h"
 #include "rounding/terms.h"
-#include "sparse/upper_rows.h"
+#include "sparse/products/upper_rows.h"
 #include "zelk_avx2/sparse_product.h"
 
 namespace zelk::ZELK_WIDTH {
