@@ -14,21 +14,6 @@ namespace zelk::ZELK_WIDTH {
 
 // ---- diagonal blocks ----
 
-// How often the rows of a matrix store their diagonal block, at least and at most.
-struct diagonal_counts {
-  int64_t least, most;
-};
-static diagonal_counts count_diagonals(const sparse_matrix_data &m) {
-  diagonal_counts all{2, 0};
-  for (int64_t i = 0; i < m.rows; ++i) {
-    int64_t count = 0;
-    for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p)
-      count += int64_t(m.col_indx[p]) - m.base == i;
-    all = {std::min(all.least, count), std::max(all.most, count)};
-  }
-  return all;
-}
-
 // Whether the sweeps can read the matrix itself.
 static bool suits_sweeps(const sparse_matrix_data &m) { return m.three_array && !m.block_col_major; }
 
@@ -85,12 +70,11 @@ template <class T> static void fill(const sparse_matrix_data &m, const factor_ro
     T *const values = buffer<T>(data, is_upper ? upper_values : lower_values);
     index_t *const columns = buffer<index_t>(data, is_upper ? upper_columns : lower_columns);
     const int64_t first = at;
-    for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
-      const int64_t column = int64_t(m.col_indx[p]) - m.base;
-      if (is_upper ? column <= i : column >= i) continue;
+    each_entry(m, i, [&](int64_t column, int64_t p) {
+      if (is_upper ? column <= i : column >= i) return;
       copy_block(static_cast<const T *>(m.values) + p * n, size, m.block_col_major, values + at * n);
       columns[at++] = index_t(column);
-    }
+    });
     buffer<index_t>(data, is_upper ? upper_counts : lower_counts)[i] = index_t(at - first);
   };
   for (int64_t i = 0; i < m.rows; ++i) list_row(i, false, lower);
@@ -101,11 +85,10 @@ template <class T> static bool add_record(const sparse_matrix_data &m, bool with
   const int64_t n = int64_t(m.block_size) * m.block_size * sizeof(T);
   int64_t lower = 0, upper = 0;
   for (int64_t i = 0; i < m.rows; ++i) {
-    for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
-      const int64_t column = int64_t(m.col_indx[p]) - m.base;
+    each_entry(m, i, [&](int64_t column, int64_t) {
       lower += column < i;
       upper += column > i;
-    }
+    });
   }
   sparse_kernel_data *&data = m.opt->kernel;
   data = allocate_record<sparse_kernel_data>();
@@ -134,7 +117,7 @@ sparse_status prepare_block_smoother(sparse_handle &handle, sparse_hint_node &hi
       !m.rows_end || !m.col_indx || !m.values || (handle.memory_hint != sparse_copy_arrays && !suits_sweeps(m)))
     return sparse_success;
   // Of several diagonal blocks only one counts.
-  if (const diagonal_counts counts = count_diagonals(m); counts.least != 1 || counts.most != 1) return sparse_success;
+  if (!count_diagonals(m).are_one()) return sparse_success;
   if (handle.data_type == sparse_double ? prepare<double>(handle) : prepare<float>(handle)) hint.result = m.opt->kernel;
   return sparse_success;
 }

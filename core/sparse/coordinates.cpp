@@ -120,8 +120,7 @@ sparse_status multiply_coordinates(int32_t operation, const void *alpha, const s
   if (const sparse_status status = check_coordinates(operation, a, descr)) return status;
   if (a.rows == 0) return sparse_success;
   run_with_type(a.data_type, [&]<class T>(T) {
-    multiply<T>(operation, *anywhere(static_cast<const T *>(alpha)), a, descr, static_cast<const T *>(x),
-                *anywhere(static_cast<const T *>(beta)), static_cast<T *>(y));
+    multiply<T>(operation, scalar<T>(alpha), a, descr, static_cast<const T *>(x), scalar<T>(beta), static_cast<T *>(y));
   });
   return sparse_success;
 }

@@ -8,7 +8,7 @@
 
 namespace zelk::ZELK_WIDTH {
 
-#define PASS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
+#define PASS ZELK_CORE_ARGUMENTS
 
 template <class T> struct dense_result {
   T alpha, beta;
@@ -16,10 +16,6 @@ template <class T> struct dense_result {
   bool by_rows;
   index_t ld;
 };
-
-template <class T> static csr_arrays<T> view(const sparse_matrix_data &m, const void *values) {
-  return {m.base, static_cast<const T *>(values), m.col_indx, m.rows_start, m.rows_end};
-}
 
 // Bytes that n rows of C and so many numbers besides move.
 template <class T> static int threads_for_result(int64_t n, double numbers) {
@@ -125,8 +121,7 @@ static sparse_status check_result(int32_t operation, const sparse_handle &a, int
 
 template <class T>
 static dense_result<T> result(const void *alpha, const void *beta, void *c, int32_t layout, index_t ldc) {
-  return {*anywhere(static_cast<const T *>(alpha)), *anywhere(static_cast<const T *>(beta)), static_cast<T *>(c),
-          layout == sparse_row_major, ldc};
+  return {scalar<T>(alpha), scalar<T>(beta), static_cast<T *>(c), layout == sparse_row_major, ldc};
 }
 
 } // namespace zelk::ZELK_WIDTH

@@ -8,6 +8,7 @@
 #include "core/team.h"
 #include "core/zelk_core_settings.h"
 #include "core/zelk_core_sparse.h"
+#include "simd/element.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -41,6 +42,9 @@ inline int threads_for(const sparse_handle &a, const sparse_matrix_data &m, int6
   const int64_t n = lines(a.format, m), entries = n == 0 ? 0 : std::max<int64_t>(m.rows_end[n - 1] - m.base, n);
   return threads_for_bytes(entries * int64_t(sizeof(index_t) + entry_values(m) * element_size(a.data_type)), passes);
 }
+
+// What a caller's pointer to a scalar says.
+template <class T> T scalar(const void *at) { return *anywhere(static_cast<const T *>(at)); }
 
 // run(T{}) for an element type that is known.
 template <class Run> auto run_with_type(int32_t data_type, const Run &run) {

@@ -1,9 +1,15 @@
-// Help for the drivers of sparse products.
+// How drivers and optimizers read a handle's matrix, and what products make of it.
 #pragma once
 
 #include "core/zelk_core_sparse.h"
 
 namespace zelk::ZELK_WIDTH {
+
+// Calls visit(column, position) for the entries of row i, all counted from 0.
+template <class Visit> void each_entry(const sparse_matrix_data &m, int64_t i, const Visit &visit) {
+  const int64_t end = int64_t(m.rows_end[i]) - m.base;
+  for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < end; ++p) visit(int64_t(m.col_indx[p]) - m.base, p);
+}
 
 // A matrix as the drivers get it, in five arguments.
 template <class T> struct csr_arrays {
@@ -15,6 +21,11 @@ template <class T> struct csr_arrays {
   zelk::ZELK_WIDTH::csr_arrays<T> {                                                                                    \
     x##_base, static_cast<const T *>(x##_values), x##_col_indx, x##_rows_start, x##_rows_end                           \
   }
+
+#define ZELK_CORE_ARGUMENTS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
+template <class T> csr_arrays<T> view(const sparse_matrix_data &m, const void *values) {
+  return {m.base, static_cast<const T *>(values), m.col_indx, m.rows_start, m.rows_end};
+}
 
 // The blocks of a BSR matrix's entries, and how those of both operands are stored. CSR entries are blocks of one
 // element.

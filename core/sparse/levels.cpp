@@ -1,6 +1,7 @@
 #include "core/sparse/levels.h"
 
-#include <cstring>
+#include "core/sparse/forms.h"
+#include "storage/compressed.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -11,23 +12,22 @@ index_t *order_by_level(const sparse_matrix_data &m, bool lower) {
   for (int64_t k = 0; k < n; ++k) {
     const int64_t i = lower ? k : n - 1 - k;
     index_t level = 0;
-    for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
-      const int64_t column = int64_t(m.col_indx[p]) - m.base;
+    each_entry(m, i, [&](int64_t column, int64_t) {
       if (lower ? column < i : column > i) level = std::max<index_t>(level, levels[column] + 1);
-    }
+    });
     levels[i] = level;
     count = std::max<index_t>(count, level + 1);
   }
 
-  auto *order = allocate_zeros<index_t>(count + n + 2);
+  auto *order = allocate_array<index_t>(count + n + 2);
   if (order) {
     index_t *const first = order + 1, *const rows = first + count + 1;
     order[0] = count;
-    for (int64_t i = 0; i < n; ++i) ++first[levels[i] + 1];
-    for (int64_t level = 0; level < count; ++level) first[level + 1] += first[level];
-    for (int64_t i = 0; i < n; ++i) rows[first[levels[i]]++] = i;
-    std::memmove(first + 1, first, count * sizeof(index_t)); // every level has moved on to the next one's place
-    first[0] = 0;
+    const auto each_row = [=](const auto &visit) {
+      for (int64_t i = 0; i < n; ++i) visit(levels[i], i);
+    };
+    count_by_line(count, 0, anywhere(first), each_row);
+    place_by_line(count, 0, anywhere(first), each_row, [=](int64_t at, int64_t i) { rows[at] = index_t(i); });
   }
   release(levels);
   return order;

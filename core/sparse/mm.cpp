@@ -143,8 +143,7 @@ sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha, sparse_h
     return sparse_invalid_value;
   if (matrix->rows == 0 || columns == 0) return sparse_success;
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return multiply<T>(*matrix, {operation, descr, *zelk::anywhere(static_cast<const T *>(alpha)),
-                                 *zelk::anywhere(static_cast<const T *>(beta)), layout, columns,
+    return multiply<T>(*matrix, {operation, descr, scalar<T>(alpha), scalar<T>(beta), layout, columns,
                                  static_cast<const T *>(b), ldb, static_cast<T *>(c), ldc});
   });
 }

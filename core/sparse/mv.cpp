@@ -193,8 +193,7 @@ sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha, sparse_h
   if (const sparse_status status = check_matrix(operation, *matrix, descr, true)) return status;
   if (matrix->rows == 0) return sparse_success; // an empty matrix has no arrays
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return multiply_vector<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
-                              static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)),
+    return multiply_vector<T>(operation, scalar<T>(alpha), *matrix, descr, static_cast<const T *>(x), scalar<T>(beta),
                               static_cast<T *>(y), threads_for(*matrix, *matrix->data));
   });
 }
@@ -209,8 +208,7 @@ sparse_status ZELK_CORE_OF_HANDLE(dotmv)(int32_t operation, const void *alpha, s
       *zelk::anywhere(static_cast<T *>(dot)) = T{};
       return sparse_status(sparse_success);
     }
-    return multiply_with_dot<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
-                                static_cast<const T *>(x), *zelk::anywhere(static_cast<const T *>(beta)),
+    return multiply_with_dot<T>(operation, scalar<T>(alpha), *matrix, descr, static_cast<const T *>(x), scalar<T>(beta),
                                 static_cast<T *>(y), static_cast<T *>(dot));
   });
 }

@@ -46,7 +46,7 @@ template <class T> struct outer_factors {
     }
     merge_neighbours(own_right);
     if (sparse_status status = transpose_arrays(sparse_csr, data_type, own_right, own_left)) return status;
-    left = view(own_left);
+    left = view<T>(own_left, own_left.values);
     if (own_left.values) conjugate_all(own_left.nnz * entry_values(own_left), static_cast<T *>(own_left.values));
     return sparse_success;
   }
@@ -58,10 +58,6 @@ template <class T> struct outer_factors {
 
 private:
   static constexpr int32_t data_type = row_kernels<T>::data_type;
-
-  static csr_arrays<T> view(const sparse_matrix_data &m) {
-    return {m.base, static_cast<const T *>(m.values), m.col_indx, m.rows_start, m.rows_end};
-  }
 
   // Whether test(begin, end) is true for the columns of every row.
   template <class Test> bool for_rows_of_right(const Test &test) const {
@@ -87,7 +83,7 @@ private:
     if (sparse_status status = transpose_arrays(sparse_csr, data_type, from, turned)) return status;
     const sparse_status status = transpose_arrays(sparse_csr, data_type, turned, own_right);
     free_arrays(turned);
-    if (!status) right = view(own_right);
+    if (!status) right = view<T>(own_right, own_right.values);
     return status;
   }
 

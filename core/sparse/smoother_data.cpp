@@ -12,12 +12,6 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Calls work(column, position) for the entries of a row, all counted from 0.
-template <class Work> static void each_entry(const sparse_matrix_data &m, int64_t i, const Work &work) {
-  for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p)
-    work(int64_t(m.col_indx[p]) - m.base, p);
-}
-
 static bool fits(int64_t offset) {
   using short_offset = std::numeric_limits<int16_t>;
   return offset >= short_offset::min() && offset <= short_offset::max();
@@ -72,24 +66,15 @@ static bool lay_out_symgs(const sparse_handle &handle, sparse_symgs_data &symgs)
   });
 }
 
-// Of two entries on the diagonal solves take the first one, steps the last.
-static bool has_single_diagonal(const sparse_matrix_data &m) {
-  for (int64_t i = 0; i < m.rows; ++i) {
-    int count = 0;
-    each_entry(m, i, [&](int64_t column, int64_t) { count += column == i; });
-    if (count != 1) return false;
-  }
-  return true;
-}
-
 sparse_status prepare_symgs(sparse_handle &handle, sparse_hint_node &hint) {
   sparse_matrix_data &m = *handle.data;
   const bool symmetric = hint.descr.type == sparse_symmetric ||
                          (hint.descr.type == sparse_hermitian && !is_complex_type(handle.data_type));
   if (!symmetric || hint.descr.diag != sparse_non_unit || handle.memory_hint != sparse_copy_arrays ||
-      hint.expected_calls < calls_worth_a_copy || handle.rows != handle.cols || !has_arrays(m) || !m.side ||
-      !has_single_diagonal(m))
+      hint.expected_calls < calls_worth_a_copy || handle.rows != handle.cols || !has_arrays(m) || !m.side)
     return sparse_success;
+  // Of two entries on the diagonal solves take the first one, steps the last.
+  if (!count_diagonals(m).are_one()) return sparse_success;
   if (ZELK_CORE_SPARSE(transposeMatrix)(&handle, sparse_transposed) != sparse_success) return sparse_success;
   handle.has_prepared_data_t = 1;
   if (!add_diagonal(handle.data_type, m)) return sparse_success;

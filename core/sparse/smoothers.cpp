@@ -5,14 +5,13 @@
 #include "core/sparse/block_smoother.h"
 #include "core/sparse/drivers.h"
 #include "core/sparse/smoother_data.h"
+#include "core/sparse/split_rows.h"
 #include "frame/work.h"
 #include "rounding/scaling.h"
 #include "sparse/kernels.h"
 #include "sparse/solve/sweeps.h"
 
 namespace zelk::ZELK_WIDTH {
-
-template <class T> static T scalar(const void *at) { return *anywhere(static_cast<const T *>(at)); }
 
 // ---- symmetric Gauss-Seidel ----
 
@@ -104,16 +103,15 @@ template <class T> static sparse_status smooth_lu(const sparse_handle &a, const 
   for (index_t i = 0; i < n; ++i) {
     bool found = false;
     row_ptr[i] = at;
-    for (index_t p = m.rows_start[i] - m.base; p < m.rows_end[i] - m.base; ++p) {
-      const index_t column = m.col_indx[p] - m.base;
+    each_entry(m, i, [&](int64_t column, int64_t p) {
       if (column == i) {
         diagonal[i] = old[p];
         found = true;
       } else {
-        columns[at] = column;
+        columns[at] = index_t(column);
         values[at++] = old[p];
       }
-    }
+    });
     if (!found) return sparse_invalid_value;
   }
   row_ptr[n] = at;
@@ -122,22 +120,17 @@ template <class T> static sparse_status smooth_lu(const sparse_handle &a, const 
 
 // ---- successive over-relaxation ----
 
-static index_t diagonal_entries(const sparse_matrix_data &m, index_t i) {
-  const index_t *const begin = m.col_indx + (m.rows_start[i] - m.base);
-  return m.rows_end[i] <= m.rows_start[i] ? 0
-                                          : std::count(begin, begin + (m.rows_end[i] - m.rows_start[i]), i + m.base);
-}
-
 // The sum of a row's diagonal entries, as the kernel takes them, without the one that counts: the last one.
 template <class T> static T surplus(const sparse_matrix_data &m, index_t i, bool unit) {
-  if (unit) return number<T>(diagonal_entries(m, i) - 1);
+  int64_t count = 0;
   T sum{}, last{};
-  for (index_t p = m.rows_start[i] - m.base; p < m.rows_end[i] - m.base; ++p) {
-    if (m.col_indx[p] - m.base != i) continue;
+  each_entry(m, i, [&](int64_t column, int64_t p) {
+    if (column != i) return;
+    ++count;
     sum = plus(sum, last);
     last = anywhere(static_cast<const T *>(m.values))[p];
-  }
-  return sum;
+  });
+  return unit ? number<T>(count - 1) : sum;
 }
 
 template <class T> static sparse_status relax(const sparse_handle &a, bool unit, T omega, T alpha, const T *b, T *x) {
@@ -145,17 +138,12 @@ template <class T> static sparse_status relax(const sparse_handle &a, bool unit,
   const sparse_matrix_data &m = *a.data;
   const index_t n = m.rows;
   const sparse_split_form *const split = unit ? split_form(a) : nullptr;
-  bool complete = true, once = true; // the diagonal is stored
-  for (index_t i = 0; i < n && !split; ++i) {
-    const index_t count = diagonal_entries(m, i);
-    complete &= count > 0;
-    once &= count == 1;
-  }
-  if (!unit && !complete) return sparse_invalid_value;
+  const diagonal_counts diagonals = split ? diagonal_counts{1, 1} : count_diagonals(m);
+  if (!unit && diagonals.least == 0) return sparse_invalid_value;
 
   // The kernel for the split form uses b up. The other one takes the diagonal as often as it's stored: b makes up for
   // that.
-  const bool changes_b = split || !once;
+  const bool changes_b = split || !diagonals.are_one();
   const work<T> own_b = changes_b ? obtain<T>(n) : nullptr;
   if (changes_b && !own_b) return sparse_alloc_failed;
   if (!equals(alpha, 1)) scale_all(n, alpha, x);

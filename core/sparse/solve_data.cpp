@@ -36,10 +36,10 @@ template <class T> static void fill_block(const sparse_matrix_data &m) {
   T *const block = static_cast<T *>(m.opt->solve->dense_diag);
   std::fill_n(block, n * n, T{});
   for (int64_t i = 0; i < n; ++i) {
-    for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
-      T &place = block[(int64_t(m.col_indx[p]) - m.base) * n + i];
+    each_entry(m, i, [&](int64_t column, int64_t p) {
+      T &place = block[column * n + i];
       place = plus(place, T(values[p]));
-    }
+    });
     block[i * n + i] = static_cast<const T *>(m.side->diag->diagonal)[i];
   }
 }

@@ -90,8 +90,8 @@ template <class T> static sparse_status solve_by_rows(const linear_system<T> &s,
 }
 
 // Sides that lie by rows meet in the lanes: every entry is read once for all of them.
-template <class T> static void solve_abreast(const split_matrix &a, bool lower, bool unit, T alpha,
-                                             const right_sides<T> &sides) {
+template <class T>
+static void solve_abreast(const split_matrix &a, bool lower, bool unit, T alpha, const right_sides<T> &sides) {
   const sparse_matrix_data &m = a.m;
   const T *const values = static_cast<const T *>(m.values);
   const dense_columns<const T, layout::row_major> solved = {sides.y - int64_t(m.base) * sides.ld, sides.ld};
@@ -103,10 +103,11 @@ template <class T> static void solve_abreast(const split_matrix &a, bool lower, 
     const csr_row<T> row = {lower ? m.rows_start[i] - m.base : diagonal + has_diagonal(m, a.diagonal, i),
                             lower ? diagonal : m.rows_end[i] - m.base, values, anywhere(m.col_indx)};
     const pivot<T> by = diagonal_pivot(unit, values + diagonal);
-    each_register<T>(0, sides.count, [=]<class V>(V, int64_t c) __attribute__((always_inline)) {
-      const V right_side = times<T>(broadcast_element<V>(alpha), load<V>(x + c));
-      store(y + c, by.apply(subtract_row(right_side, row, solved.from(c))));
-    });
+    each_register<T>(
+        0, sides.count, [=]<class V>(V, int64_t c) __attribute__((always_inline)) {
+          const V right_side = times<T>(broadcast_element<V>(alpha), load<V>(x + c));
+          store(y + c, by.apply(subtract_row(right_side, row, solved.from(c))));
+        });
   }
 }
 
@@ -255,7 +256,7 @@ sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha, sparse
     return ZELK_CORE_SPARSE_TRSM(operation, alpha, matrix, descr, sparse_column_major, x, 1, n, y, n);
   }
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return solve_numbers<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr,
+    return solve_numbers<T>(operation, scalar<T>(alpha), *matrix, descr,
                             {sparse_column_major, 1, matrix->rows, static_cast<const T *>(x), static_cast<T *>(y)});
   });
 }

@@ -2,6 +2,7 @@
 // on it, if anything, then the rest. Entries are numbers or blocks.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 
 #include "core/sparse/forms.h"
@@ -31,6 +32,21 @@ inline int64_t diagonal_entry(const sparse_matrix_data &m, int64_t i) {
   const int64_t end = int64_t(m.rows_end[i]) - m.base;
   while (p < end && int64_t(m.col_indx[p]) - m.base != i) ++p;
   return p;
+}
+
+// How often the rows of a matrix store their diagonal, at least and at most.
+struct diagonal_counts {
+  int64_t least, most;
+  bool are_one() const { return least == 1 && most == 1; }
+};
+inline diagonal_counts count_diagonals(const sparse_matrix_data &m) {
+  diagonal_counts all{2, 0};
+  for (int64_t i = 0; i < m.rows; ++i) {
+    int64_t count = 0;
+    each_entry(m, i, [&](int64_t column, int64_t) { count += column == i; });
+    all = {std::min(all.least, count), std::max(all.most, count)};
+  }
+  return all;
 }
 
 // Finds the first entry in each row that isn't left of the diagonal. False if any behind it is out of place.

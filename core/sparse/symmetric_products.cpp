@@ -7,7 +7,7 @@
 
 namespace zelk::ZELK_WIDTH {
 
-#define PASS(x) (x).base, (x).values, (x).col_indx, (x).rows_start, (x).rows_end
+#define PASS ZELK_CORE_ARGUMENTS
 
 template <class T> static bool lacks_values(index_t rows, const csr_arrays<T> &m) {
   for (index_t i = 0; i < rows && !m.values; ++i) {
@@ -23,10 +23,9 @@ template <class T> struct middle_factor {
 
   template <class Visit> static void visit_triangle(const sparse_matrix_data &b, int32_t fill, const Visit &visit) {
     for (index_t i = 0; i < b.rows; ++i) {
-      for (index_t p = b.rows_start[i] - b.base; p < b.rows_end[i] - b.base; ++p) {
-        const index_t j = b.col_indx[p] - b.base;
+      each_entry(b, i, [&](index_t j, index_t p) {
         if (fill == sparse_lower ? j <= i : j >= i) visit(i, j, p);
-      }
+      });
     }
   }
 

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "core/sparse/drivers.h"
+#include "core/sparse/forms.h"
 #include "core/sparse/levels.h"
 #include "rounding/products.h"
 #include "sparse/solve/slices.h"
@@ -46,10 +47,9 @@ struct triangle_rows {
   template <class Work> void each_entry(int64_t begin, int64_t end, const Work &work) const {
     for (int64_t row = begin; row < end; ++row) {
       const int64_t i = order ? int64_t(level_order(order).rows[row]) : row;
-      for (int64_t p = int64_t(m.rows_start[i]) - m.base; p < int64_t(m.rows_end[i]) - m.base; ++p) {
-        const int64_t column = int64_t(m.col_indx[p]) - m.base;
+      zelk::ZELK_WIDTH::each_entry(m, i, [&](int64_t column, int64_t p) {
         if (lower ? column < i : column > i) work(row, places ? int64_t(places[column]) : column, p);
-      }
+      });
     }
   }
 };
@@ -261,37 +261,38 @@ static void solve_slice(const sparse_triangle &t, int64_t n, int64_t i, int64_t 
     }
     // Backward sweeps add a zero for every entry that isn't there, which makes 0 of -0.
     const bool adds_zeros = steps < t.steps[i] || inside <= done - lead, adds_more = size > lead && r > 0;
-    each_register<T>(0, sides.count, [&]<class V>(V, int64_t c) __attribute__((always_inline)) {
-      V right_side = times<T>(broadcast_element<V>(alpha), load<V>(sides.x + row + c));
-      if (conjugated) right_side = conjugate<T>(right_side);
-      V sum = forward ? right_side : V{};
-      for (int64_t p = 0; p < steps; ++p) {
-        const V a = broadcast_element<V>(values[p * slice_rows]);
-        const V solved = load<V>(sides.y + place(columns[p * slice_rows]) + c);
-        if constexpr (!forward)
-          sum = add_product<T>(sum, a, solved);
-        else
-          sum = is_complex<T> || partial ? sum - times<T>(a, solved) : fma(-a, solved, sum);
-      }
-      for (int64_t p = 0; p < inside; ++p) {
-        const V product = times<T>(broadcast_element<V>(own[p].value), load<V>(own[p].solved + c));
-        sum = forward ? sum - product : sum + product;
-      }
-      const V d = broadcast_element<V>(inverse ? inverse[begin + r] : T{});
-      V solution;
-      if constexpr (forward) {
-        solution = !inverse      ? sum
-                   : done < lead ? solve_forward<T, row_end::n, true, partial>(sum, d, V{}, kind)
-                                 : solve_forward<T, row_end::n, false, partial>(sum, d, V{}, kind);
-      } else {
-        if (adds_zeros) sum = sum + V{};
-        solution = inverse ? solve_backward<T, row_end::ker0, slice_form::any_kind, true, partial>(
-                                 sum, d, times<T>(d, right_side), right_side, kind)
-                           : right_side - sum;
-        if (adds_more) solution = solution + V{};
-      }
-      store(sides.y + row + c, solution);
-    });
+    each_register<T>(
+        0, sides.count, [&]<class V>(V, int64_t c) __attribute__((always_inline)) {
+          V right_side = times<T>(broadcast_element<V>(alpha), load<V>(sides.x + row + c));
+          if (conjugated) right_side = conjugate<T>(right_side);
+          V sum = forward ? right_side : V{};
+          for (int64_t p = 0; p < steps; ++p) {
+            const V a = broadcast_element<V>(values[p * slice_rows]);
+            const V solved = load<V>(sides.y + place(columns[p * slice_rows]) + c);
+            if constexpr (!forward)
+              sum = add_product<T>(sum, a, solved);
+            else
+              sum = is_complex<T> || partial ? sum - times<T>(a, solved) : fma(-a, solved, sum);
+          }
+          for (int64_t p = 0; p < inside; ++p) {
+            const V product = times<T>(broadcast_element<V>(own[p].value), load<V>(own[p].solved + c));
+            sum = forward ? sum - product : sum + product;
+          }
+          const V d = broadcast_element<V>(inverse ? inverse[begin + r] : T{});
+          V solution;
+          if constexpr (forward) {
+            solution = !inverse      ? sum
+                       : done < lead ? solve_forward<T, row_end::n, true, partial>(sum, d, V{}, kind)
+                                     : solve_forward<T, row_end::n, false, partial>(sum, d, V{}, kind);
+          } else {
+            if (adds_zeros) sum = sum + V{};
+            solution = inverse ? solve_backward<T, row_end::ker0, slice_form::any_kind, true, partial>(
+                                     sum, d, times<T>(d, right_side), right_side, kind)
+                               : right_side - sum;
+            if (adds_more) solution = solution + V{};
+          }
+          store(sides.y + row + c, solution);
+        });
   }
 }
 

@@ -68,7 +68,7 @@ sparse_status ZELK_CORE_SPARSE_TRSM(int32_t operation, const void *alpha, sparse
   if (columns < 0 || ldx < length || ldy < length) return sparse_invalid_value;
   if (matrix->rows == 0 || columns == 0) return sparse_success;
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return solve_matrix<T>(operation, *zelk::anywhere(static_cast<const T *>(alpha)), *matrix, descr, layout,
-                           static_cast<const T *>(x), columns, ldx, static_cast<T *>(y), ldy);
+    return solve_matrix<T>(operation, scalar<T>(alpha), *matrix, descr, layout, static_cast<const T *>(x), columns, ldx,
+                           static_cast<T *>(y), ldy);
   });
 }
