@@ -1,26 +1,30 @@
 // Complex numbers in registers, and the butterflies that all transforms share.
 //
 // A butterfly is a template over its number type C, which adds and subtracts, is multiplied by a real constant (R * C)
-// or fused with one, fma(R, C, C), and is turned by a quarter. cnum<V> keeps real and imaginary parts in registers of
-// their own. Other types, such as interleaved pairs in one register, serve as well.
+// or fused with one, fma(R, C, C), and is turned by a quarter. split<V> keeps real and imaginary parts in registers of
+// their own, inum<V> has them in pairs, as they lie in memory.
 #pragma once
 
 #include "kpx/kpx.h"
-#include "simd/reg.h"
+#include "rounding/steps.h"
+#include "simd/split.h"
 
 // The body of a loop, with its parameters, that the compiler must inline wherever it goes.
 #define ZELK_EACH(...) [&](__VA_ARGS__) __attribute__((always_inline))
 
 namespace zelk {
 
-template <class V> struct cnum {
-  using real = lane_type<V>;
-  V re, im;
-};
+template <class V> struct inum { V v; };
+
+// The type of the real constants that numbers are multiplied by.
+template <class C> struct constant_of_number;
+template <class V> struct constant_of_number<split<V>> { using type = lane_type<V>; };
+template <class V> struct constant_of_number<inum<V>> { using type = lane_type<V>; };
+template <class C> using constant_of = typename constant_of_number<C>::type;
 
 // Keeps a value in its registers: the compiler would load it again for every use.
 template <class V> ZELK_INLINE void keep(V &v) { asm("" : "+x"(v)); }
-template <class V> ZELK_INLINE void keep(cnum<V> &x) { keep(x.re), keep(x.im); }
+template <class V> ZELK_INLINE void keep(split<V> &x) { keep(x.re), keep(x.im); }
 
 template <class V> ZELK_INLINE V load_once(const void *p) {
   V v = load<V>(p);
@@ -28,22 +32,21 @@ template <class V> ZELK_INLINE V load_once(const void *p) {
   return v;
 }
 // A register of real parts, and the one of imaginary parts behind it.
-template <class V> ZELK_INLINE cnum<V> load_parts(const lane_type<V> *p) {
+template <class V> ZELK_INLINE split<V> load_parts(const lane_type<V> *p) {
   return {load_once<V>(p), load_once<V>(p + lanes<V>)};
 }
 
-template <class V> ZELK_INLINE cnum<V> operator+(cnum<V> a, cnum<V> b) { return {a.re + b.re, a.im + b.im}; }
-template <class V> ZELK_INLINE cnum<V> operator-(cnum<V> a, cnum<V> b) { return {a.re - b.re, a.im - b.im}; }
-template <class V> ZELK_INLINE cnum<V> operator*(lane_type<V> s, cnum<V> a) {
+template <class V> ZELK_INLINE split<V> operator-(split<V> a, split<V> b) { return {a.re - b.re, a.im - b.im}; }
+template <class V> ZELK_INLINE split<V> operator*(lane_type<V> s, split<V> a) {
   return {broadcast<V>(s) * a.re, broadcast<V>(s) * a.im};
 }
 // s * a + b, fused.
-template <class V> ZELK_INLINE cnum<V> fma(lane_type<V> s, cnum<V> a, cnum<V> b) {
+template <class V> ZELK_INLINE split<V> fma(lane_type<V> s, split<V> a, split<V> b) {
   return {fma(broadcast<V>(s), a.re, b.re), fma(broadcast<V>(s), a.im, b.im)};
 }
 
 // A quarter turn in the transform's direction: times -i forward, +i inverse.
-template <kpx_dir dir, class V> ZELK_INLINE cnum<V> turn(cnum<V> a) {
+template <kpx_dir dir, class V> ZELK_INLINE split<V> turn(split<V> a) {
   if constexpr (dir == kpx_dir::fwd)
     return {a.im, -a.re};
   else
@@ -51,31 +54,11 @@ template <kpx_dir dir, class V> ZELK_INLINE cnum<V> turn(cnum<V> a) {
 }
 
 // w * a forward, conj(w) * a inverse, fused.
-template <kpx_dir dir, class V> ZELK_INLINE cnum<V> twiddle(cnum<V> w, cnum<V> a) {
+template <kpx_dir dir, class V> ZELK_INLINE split<V> twiddle(split<V> w, split<V> a) {
   if constexpr (dir == kpx_dir::fwd)
     return {fma(w.re, a.re, -(w.im * a.im)), fma(w.re, a.im, w.im * a.re)};
   else
     return {fma(w.re, a.re, w.im * a.im), fma(w.re, a.im, -(w.im * a.re))};
-}
-
-// Interleaved complex numbers, as they lie in memory: (re, im) pairs in one register.
-template <class V> struct inum {
-  using real = lane_type<V>;
-  V v;
-};
-
-namespace detail {
-template <class V> struct bits_of { typedef std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t> word; };
-} // namespace detail
-
-// The sign of every real part, or of every imaginary part, flipped.
-template <class V> ZELK_INLINE V negate_real_parts(V v) {
-  typedef typename detail::bits_of<V>::word words __attribute__((vector_size(sizeof(V))));
-  return V(words(v) ^ words(broadcast_pair<V>(-0.0, 0.0)));
-}
-template <class V> ZELK_INLINE V negate_imaginary_parts(V v) {
-  typedef typename detail::bits_of<V>::word words __attribute__((vector_size(sizeof(V))));
-  return V(words(v) ^ words(broadcast_pair<V>(0.0, -0.0)));
 }
 
 template <class V> ZELK_INLINE inum<V> operator+(inum<V> a, inum<V> b) { return {a.v + b.v}; }
@@ -86,28 +69,17 @@ template <class V> ZELK_INLINE inum<V> fma(lane_type<V> s, inum<V> a, inum<V> b)
 }
 template <kpx_dir dir, class V> ZELK_INLINE inum<V> turn(inum<V> a) {
   if constexpr (dir == kpx_dir::fwd)
-    return {negate_imaginary_parts(swap_pairs(a.v))};
+    return {negate_imaginary(swap_pairs(a.v))};
   else
-    return {negate_real_parts(swap_pairs(a.v))};
+    return {negate_real(swap_pairs(a.v))};
 }
 // a * b with c subtracted in the real parts and added in the imaginary ones (forward), or the other way round.
 template <kpx_dir dir, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
   constexpr bool forward = dir == kpx_dir::fwd;
-  if constexpr (sizeof(V) == 8) {
-    return fma(a, b, forward ? negate_real_parts(c) : negate_imaginary_parts(c));
-  } else if constexpr (sizeof(V) == 32 && lanes<V> == 4) {
-    return forward ? V(_mm256_fmaddsub_pd(__m256d(a), __m256d(b), __m256d(c)))
-                   : V(_mm256_fmsubadd_pd(__m256d(a), __m256d(b), __m256d(c)));
-  } else if constexpr (sizeof(V) == 32) {
-    return forward ? V(_mm256_fmaddsub_ps(__m256(a), __m256(b), __m256(c)))
-                   : V(_mm256_fmsubadd_ps(__m256(a), __m256(b), __m256(c)));
-  } else if constexpr (lanes<V> == 2) {
-    return forward ? V(_mm_fmaddsub_pd(__m128d(a), __m128d(b), __m128d(c)))
-                   : V(_mm_fmsubadd_pd(__m128d(a), __m128d(b), __m128d(c)));
-  } else {
-    return forward ? V(_mm_fmaddsub_ps(__m128(a), __m128(b), __m128(c)))
-                   : V(_mm_fmsubadd_ps(__m128(a), __m128(b), __m128(c)));
-  }
+  if constexpr (sizeof(V) == 8)
+    return fma(a, b, forward ? negate_real(c) : negate_imaginary(c));
+  else
+    return fma_alternating<forward>(a, b, c);
 }
 
 template <kpx_dir dir, class V> ZELK_INLINE inum<V> twiddle(inum<V> w, inum<V> a) {
@@ -124,7 +96,7 @@ template <kpx_dir dir, class C> ZELK_INLINE void butterfly2(C &x0, C &x1) {
 
 // With `scaled` the first sums and differences are multiplied by `factor`.
 template <kpx_dir dir, bool scaled = false, class C>
-ZELK_INLINE void butterfly4(C &x0, C &x1, C &x2, C &x3, [[maybe_unused]] typename C::real factor = {}) {
+ZELK_INLINE void butterfly4(C &x0, C &x1, C &x2, C &x3, [[maybe_unused]] constant_of<C> factor = {}) {
   C a = x0 + x2, b = x0 - x2, c = x1 + x3, d = x1 - x3;
   if constexpr (scaled) a = factor * a, b = factor * b, c = factor * c, d = factor * d;
   d = turn<dir>(d);
@@ -141,7 +113,7 @@ enum class eighths { differences, parts, results, fused_results, fused_sums };
 
 // root_half: sqrt(1/2), in the rounding that the family fixes.
 template <kpx_dir dir, eighths form, bool scaled = false, class C>
-ZELK_INLINE void butterfly8(C *x, typename C::real root_half, [[maybe_unused]] typename C::real factor = {}) {
+ZELK_INLINE void butterfly8(C *x, constant_of<C> root_half, [[maybe_unused]] constant_of<C> factor = {}) {
   C a[4], b[4];
 #pragma GCC unroll 4
   for (int m = 0; m < 4; ++m) {

@@ -75,20 +75,20 @@ template <class T, kpx_dir dir> static void last_column_pass(T *tile, int64_t n,
   for (int half = 0; half < 2; ++half) {
     const T *record = twiddles;
     for (int64_t k = 0; k < span / 2; k += width, record += 4 * width) {
-      cnum<V> once = load_parts<V>(record), twice = load_parts<V>(record + 2 * width);
+      split<V> once = load_parts<V>(record), twice = load_parts<V>(record + 2 * width);
       if (half) {
         once = {root_half * (once.re + once.im), root_half * (once.im - once.re)};
         twice = {twice.im, -twice.re};
       }
       T *leg = tile + 2 * (k + half * (span / 2));
       auto get = [&](int i) { return load_parts<V>(leg + 2 * i * span); };
-      auto put = [&](int i, cnum<V> x) {
+      auto put = [&](int i, split<V> x) {
         store(leg + 2 * i * span, x.re);
         store(leg + 2 * i * span + width, x.im);
       };
-      const cnum<V> x0 = get(0), x1 = twiddle<dir>(twice, get(1)), x2 = get(2), x3 = twiddle<dir>(twice, get(3));
-      const cnum<V> a = x0 + x1, b = x0 - x1;
-      const cnum<V> c = twiddle<dir>(once, x2 + x3), d = turn<dir>(twiddle<dir>(once, x2 - x3));
+      const split<V> x0 = get(0), x1 = twiddle<dir>(twice, get(1)), x2 = get(2), x3 = twiddle<dir>(twice, get(3));
+      const split<V> a = x0 + x1, b = x0 - x1;
+      const split<V> c = twiddle<dir>(once, x2 + x3), d = turn<dir>(twiddle<dir>(once, x2 - x3));
       put(0, a + c);
       put(1, b + d);
       put(2, a - c);
@@ -137,7 +137,7 @@ static void scatter_columns(const T *tile, kpx_fft_target<T> dst, int64_t stride
   using V = reg<T>;
   for (int64_t r = 0; r < rows; ++r) {
     for (int64_t c = 0; c < side<T>; c += lanes<V>, tile += 2 * lanes<V>)
-      store_result<to>(dst, r * stride + c, cnum<V>{load<V>(tile), load<V>(tile + lanes<V>)});
+      store_result<to>(dst, r * stride + c, split<V>{load<V>(tile), load<V>(tile + lanes<V>)});
   }
 }
 

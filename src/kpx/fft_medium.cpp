@@ -13,7 +13,7 @@ static void first_pass(const T *src_re, const T *src_im, T *a, int64_t n, const 
   constexpr int width = lanes<V>, bits = radix == 4 ? 2 : 3;
   for (int64_t i = 0; i < n / (radix * width); ++i) {
     const int64_t base = bitrev[i] >> (bits - 1);
-    cnum<V> x[radix];
+    split<V> x[radix];
 #pragma GCC unroll 8
     for (int q = 0; q < radix; ++q) {
       const int64_t at = base + q * (n / radix);
@@ -43,7 +43,7 @@ static void ordered_first_pass(const T *src_re, const T *src_im, T *a, int64_t c
   constexpr int width = lanes<V>;
   for (int64_t i = 0; i < count; i += 4 * width) {
     V r[8];
-    cnum<V> x[4];
+    split<V> x[4];
     if constexpr (from == kpx_data::interleaved) {
       load_eights(src_re + 2 * i, r);
       transpose(r);

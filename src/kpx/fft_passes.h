@@ -42,13 +42,13 @@ template <class V, class At> ZELK_INLINE void store_eights(lane_type<V> *p, cons
 }
 
 // Interleaved numbers with the least moves: parts_order<V> is their order in the lanes.
-template <class V> ZELK_INLINE cnum<V> apart(V a, V b) { return {real_parts(a, b), imaginary_parts(a, b)}; }
-template <class V> ZELK_INLINE cnum<V> load_apart(const lane_type<V> *p) {
+template <class V> ZELK_INLINE split<V> apart(V a, V b) { return {real_parts(a, b), imaginary_parts(a, b)}; }
+template <class V> ZELK_INLINE split<V> load_apart(const lane_type<V> *p) {
   return apart(load_once<V>(p), load_once<V>(p + lanes<V>));
 }
 
 // Numbers in natural order, interleaved in memory.
-template <class V> ZELK_INLINE void store_interleaved(lane_type<V> *p, cnum<V> x) {
+template <class V> ZELK_INLINE void store_interleaved(lane_type<V> *p, split<V> x) {
   const V a = alternate_low(x.re, x.im), b = alternate_high(x.re, x.im); // every half register in its final form
   store(p, low_halves(a, b));
   store(p + lanes<V>, high_halves(a, b));
@@ -60,7 +60,7 @@ template <class V> ZELK_INLINE void store_interleaved(lane_type<V> *p, cnum<V> x
 template <class T> struct kpx_fft_target { T *re, *im; };
 
 template <kpx_layout to, class V>
-ZELK_INLINE void store_result(kpx_fft_target<lane_type<V>> target, int64_t position, cnum<V> x) {
+ZELK_INLINE void store_result(kpx_fft_target<lane_type<V>> target, int64_t position, split<V> x) {
   if constexpr (to == kpx_layout::split) {
     store(target.re + position, x.re);
     store(target.im + position, x.im);
@@ -73,7 +73,7 @@ ZELK_INLINE void store_result(kpx_fft_target<lane_type<V>> target, int64_t posit
 }
 
 template <kpx_dir dir, int radix, eighths form = eighths::fused_sums, class C>
-ZELK_INLINE void butterfly(C *x, typename C::real root_half) {
+ZELK_INLINE void butterfly(C *x, constant_of<C> root_half) {
   if constexpr (radix == 4)
     butterfly4<dir>(x[0], x[1], x[2], x[3]);
   else
@@ -90,7 +90,7 @@ void kpx_fft_pass(const T *a, kpx_fft_target<T> target, int64_t n, int64_t span,
     const T *record = twiddles;
     for (int64_t k = first; k < first + span; k += width, record += 2 * width * (radix - 1)) {
       next.ask(radix / 4);
-      cnum<V> x[radix];
+      split<V> x[radix];
 #pragma GCC unroll 8
       for (int m = 0; m < radix; ++m) {
         const T *leg = a + 2 * (k + kpx_reverse_bits(m, bits) * span);
@@ -108,13 +108,13 @@ void kpx_fft_pass(const T *a, kpx_fft_target<T> target, int64_t n, int64_t span,
 // a time, one in each half of the registers.
 template <kpx_dir dir> void kpx_fft_span4_pass(float *a, int64_t n, const float *twiddles) {
   using V = reg<float>;
-  cnum<V> w[4];
+  split<V> w[4];
   for (int m = 1; m < 4; ++m) {
     V both = load<V>(twiddles + 8 * (m - 1));
     w[m] = {low_halves(both, both), high_halves(both, both)};
   }
   for (int64_t first = 0; first < n; first += 32, a += 64) {
-    cnum<V> x[4];
+    split<V> x[4];
 #pragma GCC unroll 4
     for (int m = 0; m < 4; ++m) {
       const float *leg = a + 8 * kpx_reverse_bits(m, 2);

@@ -13,13 +13,13 @@ template <class V> static ZELK_INLINE V reverse_numbers(V v) {
   return pick_lanes<lanes<V>, [](int i) { return lanes<V> - 2 - i / 2 * 2 + i % 2; }>(v, v);
 }
 
-template <class V> static ZELK_INLINE cnum<V> load_front(const lane_type<V> *p) {
+template <class V> static ZELK_INLINE split<V> load_front(const lane_type<V> *p) {
   if constexpr (lanes<V> == 1)
     return {load<V>(p), load<V>(p + 1)};
   else
     return load_apart<V>(p);
 }
-template <class V> static ZELK_INLINE void store_front(lane_type<V> *p, cnum<V> x) {
+template <class V> static ZELK_INLINE void store_front(lane_type<V> *p, split<V> x) {
   if constexpr (lanes<V> == 1) {
     store(p, x.re);
     store(p + 1, x.im);
@@ -30,13 +30,13 @@ template <class V> static ZELK_INLINE void store_front(lane_type<V> *p, cnum<V> 
 }
 
 // p: the last of the numbers, which comes to the first lane.
-template <class V> static ZELK_INLINE cnum<V> load_back(const lane_type<V> *p) {
+template <class V> static ZELK_INLINE split<V> load_back(const lane_type<V> *p) {
   if constexpr (lanes<V> == 1)
     return load_front<V>(p);
   else
     return apart(reverse_numbers(load<V>(p + 2 - lanes<V>)), reverse_numbers(load<V>(p + 2 - 2 * lanes<V>)));
 }
-template <class V> static ZELK_INLINE void store_back(lane_type<V> *p, cnum<V> x) {
+template <class V> static ZELK_INLINE void store_back(lane_type<V> *p, split<V> x) {
   if constexpr (lanes<V> == 1) {
     store_front(p, x);
   } else {
@@ -46,7 +46,7 @@ template <class V> static ZELK_INLINE void store_back(lane_type<V> *p, cnum<V> x
 }
 
 // The table's entries k, k + 1 ... in the same order of lanes.
-template <class V, kpx_real_table form> static ZELK_INLINE cnum<V> entries(const lane_type<V> *table, int64_t k) {
+template <class V, kpx_real_table form> static ZELK_INLINE split<V> entries(const lane_type<V> *table, int64_t k) {
   using T = lane_type<V>;
   --k;
   if constexpr (lanes<V> == 1) {
@@ -66,14 +66,14 @@ template <class V, kpx_real_table form> static ZELK_INLINE cnum<V> entries(const
 }
 
 template <class V, kpx_real_table form, bool forward>
-static ZELK_INLINE cnum<V> turn_of(const lane_type<V> *table, int64_t k) {
+static ZELK_INLINE split<V> turn_of(const lane_type<V> *table, int64_t k) {
   if constexpr (form != kpx_real_table::two_levels) {
     return entries<V, form>(table, k);
   } else {
     constexpr int64_t fine = kpx_fine_entries<lane_type<V>>;
     const lane_type<V> *coarse = table + 2 * (fine + (k - 1) / fine);
-    cnum<V> w = twiddle<kpx_dir::fwd>(cnum<V>{broadcast<V>(coarse[0]), broadcast<V>(coarse[1])},
-                                      entries<V, form>(table, (k - 1) % fine + 1));
+    split<V> w = twiddle<kpx_dir::fwd>(split<V>{broadcast<V>(coarse[0]), broadcast<V>(coarse[1])},
+                                       entries<V, form>(table, (k - 1) % fine + 1));
     if (!forward) return w;
     const V half = broadcast<V>(0.5);
     return {half * w.re, fma(half, w.im, half)};
@@ -89,7 +89,7 @@ template <class T, kpx_real_table form, bool forward, class Step>
 static void walk_pairs(const T *src, T *dst, int64_t m, const T *table, pair_range range, const Step &step) {
   auto at = [&](auto v, int64_t k) {
     using V = decltype(v);
-    cnum<V> front = load_front<V>(src + 2 * k), back = load_back<V>(src + 2 * (m - k));
+    split<V> front = load_front<V>(src + 2 * k), back = load_back<V>(src + 2 * (m - k));
     step(front, back, turn_of<V, form, forward>(table, k));
     store_front(dst + 2 * k, front);
     store_back(dst + 2 * (m - k), back);

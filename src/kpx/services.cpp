@@ -96,8 +96,8 @@ template <bool fused, class T> void multiply(const T *a, const T *b, T *c, int64
   for_complex<T>(count, [=](auto v, int64_t i) {
     using V = decltype(v);
     const V x = load_once<V>(a + i), y = load_once<V>(b + i), across = imaginary_parts(x) * swap_pairs(y);
-    store(c + i, fused ? fma_alternating<kpx_dir::fwd>(real_parts(x), y, across)
-                       : V(real_parts(x) * y + negate_real_parts(across)));
+    store(c + i,
+          fused ? fma_alternating<kpx_dir::fwd>(real_parts(x), y, across) : V(real_parts(x) * y + negate_real(across)));
   });
 }
 
@@ -114,7 +114,7 @@ template <class T> void kpx_mul_c(const T *a, const T *b, T *c, int64_t count) {
 
 template <class V> static ZELK_INLINE V conjugate(V v) {
   if constexpr (std::is_floating_point_v<lane_type<V>>) {
-    return negate_imaginary_parts(v);
+    return negate_imaginary(v);
   } else {
     typedef int32_t pairs __attribute__((vector_size(sizeof(V))));
     const V imaginary = V(pairs{} + int32_t(0xFFFF0000)), negated = ~v - (v != INT16_MIN); // a true lane is -1

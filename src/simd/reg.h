@@ -303,7 +303,7 @@ template <class V> ZELK_INLINE V flip_signs(V v, V signs) {
   } else if constexpr (std::is_same_v<V, double>) {
     return std::bit_cast<double>(std::bit_cast<uint64_t>(v) ^ (std::bit_cast<uint64_t>(signs) & uint64_t(1) << 63));
   } else {
-    typedef int64_t words __attribute__((vector_size(sizeof(V))));
+    typedef int32_t words __attribute__((vector_size(sizeof(V)))); // of 64 bits, half a register would leave it
     const V sign = broadcast<V>(lane_type<V>(-0.0));
     return V(words(v) ^ (words(signs) & words(sign)));
   }

@@ -10,7 +10,7 @@ enum class nine_chain { alone, sums, differences };
 
 template <nine_chain chain, class X, class Y> ZELK_INLINE void transform9(const X &x, const Y &y) {
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr long double s3 = sine_third, s9 = sine(2, 9), c18 = cosine(1, 18), c9 = cosine(2, 9);
   constexpr T product = T(s3 * s9), two_thirds = T(2.0L / 3);
 

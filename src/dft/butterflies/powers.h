@@ -8,7 +8,7 @@ namespace zelk::dft {
 
 // The odd outputs of 16 points, from the differences of the elements half apart.
 template <class C, class Y> ZELK_INLINE void odd_outputs_of_16(const C (&d)[8], const Y &y) {
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr T h = T(cosine(1, 8)), t = T(tangent(1, 16)), c = T(cosine(1, 16));
   const C e = d[2] - d[6], f = d[2] + d[6], a = fused(d[0], h, e), b = fused(d[0], -h, e);
   const C a2 = fused(d[4], h, f), b2 = fused(d[4], -h, f);
@@ -37,7 +37,7 @@ template <class X, class Y> ZELK_INLINE void transform16(const X &x, const Y &y)
 // and another one in each direction. It shows in the signs of zeros.
 template <bool forward, class X, class Y> ZELK_INLINE void transform32(const X &x, const Y &y) {
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr T h = T(cosine(1, 8)), t1 = T(tangent(1, 32)), t2 = T(tangent(1, 16)), t3 = T(tangent(3, 32));
   constexpr T c1 = T(cosine(1, 32)), c2 = T(cosine(1, 16)), c3 = T(cosine(3, 32)), flip = forward ? 1 : -1;
   const auto turned = ZELK_EACH(C a, C b) { return forward ? b - a : a - b; };
@@ -109,16 +109,16 @@ template <bool forward, class X, class Y> ZELK_INLINE void transform32(const X &
 template <class C> struct turning {
   C c, s;
   // By the angle of this tangent; what is left out is the factor of its cosine.
-  ZELK_INLINE turning by(typename C::real tangent) const { return {fused(c, -tangent, s), fused(s, tangent, c)}; }
+  ZELK_INLINE turning by(constant_of<C> tangent) const { return {fused(c, -tangent, s), fused(s, tangent, c)}; }
   ZELK_INLINE turning quarter() const { return {C{-s.v}, c}; }
 };
 template <class C> ZELK_INLINE turning<C> operator+(turning<C> a, turning<C> b) { return {a.c + b.c, a.s + b.s}; }
 template <class C> ZELK_INLINE turning<C> operator-(turning<C> a, turning<C> b) { return {a.c - b.c, a.s - b.s}; }
-template <class C> ZELK_INLINE turning<C> fused(turning<C> a, typename C::real k, turning<C> b) {
+template <class C> ZELK_INLINE turning<C> fused(turning<C> a, constant_of<C> k, turning<C> b) {
   return {fused(a.c, k, b.c), fused(a.s, k, b.s)};
 }
 // a + k * b, b turned by a quarter.
-template <class C> ZELK_INLINE turning<C> fused_quarter(turning<C> a, typename C::real k, turning<C> b) {
+template <class C> ZELK_INLINE turning<C> fused_quarter(turning<C> a, constant_of<C> k, turning<C> b) {
   return {fused(a.c, -k, b.s), fused(a.s, k, b.c)};
 }
 
@@ -128,7 +128,7 @@ template <int r, class C> struct eighths_of_64 {
   C whole, alternating;
   turning<C> turned[3];
   template <class X> ZELK_INLINE explicit eighths_of_64(const X &x) {
-    using T = typename C::real;
+    using T = constant_of<C>;
     constexpr T h = T(cosine(1, 8)), t = T(tangent(1, 16)), t1 = T(tangent(1, 32)), t3 = T(tangent(3, 32));
     C sums[4], d[4];
 #pragma GCC unroll 4
@@ -167,7 +167,7 @@ template <int r, class C> struct eighths_of_64 {
 
 template <class X, class Y> ZELK_INLINE void transform64(const X &x, const Y &y) {
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   C whole[8], alternating[8];
   turning<C> turned[3][8];
   const auto first_step = [&]<int... r>(std::integer_sequence<int, r...>) __attribute__((always_inline)) {
@@ -212,7 +212,7 @@ template <class X, class Y> ZELK_INLINE void transform64(const X &x, const Y &y)
 }
 
 ZELK_BUTTERFLY(16, transform16(x, y))
-ZELK_BUTTERFLY(32, transform32<sizeof(typename number_of<X>::real) == 8 || dir == kpx_dir::fwd>(x, y))
+ZELK_BUTTERFLY(32, transform32<sizeof(constant_of<number_of<X>>) == 8 || dir == kpx_dir::fwd>(x, y))
 ZELK_BUTTERFLY(64, transform64(x, y))
 
 // A transform where the order of sums is free: the inverse one has the same network, its outputs in reverse.

@@ -16,7 +16,7 @@ constexpr long double s5 = sine(1, 5), root5 = (cosine(1, 5) - cosine(2, 5)) / 2
 template <class X, class Y> ZELK_INLINE void transform25(const X &x, const Y &y) {
   using namespace fiftieths;
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr T k1 = T(s5 * t(6)), k2 = T(s5 * t(4)), k3 = T(c(6) / c(4)), k4 = T(1 / (t(8) * s5)), k5 = T(s5 * t(2)),
               k6 = T(s5 * s(8) / c(2)), k7 = T(c(4) / c(2)), k8 = T(c(2)), k9 = T(t(6) / s5), k10 = T(t(4) / s5),
               k11 = T(s5 / t(8)), k12 = T(t(2) / s5), k13 = T(s(8) / (s5 * c(2))), k14 = T(ratio), k15 = T(c(2) / 4),

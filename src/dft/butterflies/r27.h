@@ -15,7 +15,7 @@ consteval long double s(int k) { return sine(k, 27); }
 template <bool forward, class X, class Y> ZELK_INLINE void transform27(const X &x, const Y &y) {
   using namespace twentysevenths;
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr T flip = forward ? -1 : 1;
   constexpr T k1 = T(s(9) * s(1) / c(1)), k2 = T(s(1) / (c(1) * s(9))), k3 = T(s(9) * s(2) / c(2)),
               k4 = T(s(2) / (c(2) * s(9))), k5 = T(c(4) / (s(9) * s(4))), k6 = T(c(4) * s(9) / s(4)),
@@ -160,6 +160,6 @@ template <bool forward, class X, class Y> ZELK_INLINE void transform27(const X &
   y(forward ? 5 : 22, e123, T(s(9)) * e124);
 }
 
-ZELK_BUTTERFLY(27, transform27<sizeof(typename number_of<X>::real) == 4 && dir == kpx_dir::fwd>(x, y))
+ZELK_BUTTERFLY(27, transform27<sizeof(constant_of<number_of<X>>) == 4 && dir == kpx_dir::fwd>(x, y))
 
 } // namespace zelk::dft

@@ -46,7 +46,7 @@ constexpr long double sine_third = sine(1, 3);
 
 template <class X, class Y> ZELK_INLINE void transform3(const X &x, const Y &y) {
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   const thirds<C> t(x(0), x(1), x(2));
   y(0, t.sum);
   y(1, t.half, T(sine_third) * t.difference);
@@ -65,7 +65,7 @@ template <class X, class Y> ZELK_INLINE void transform4(const X &x, const Y &y) 
 template <class C> struct fifths {
   C sum, c1, s1, c2, s2;
   ZELK_INLINE fifths(C x0, C x1, C x2, C x3, C x4) {
-    using T = typename C::real;
+    using T = constant_of<C>;
     constexpr T root5 = T((cosine(1, 5) - cosine(2, 5)) / 2), ratio = T(sine(2, 5) / sine(1, 5));
     const C a1 = x1 + x4, b1 = x1 - x4, a2 = x2 + x3, b2 = x2 - x3, a = a1 + a2, d = a1 - a2;
     sum = x0 + a;
@@ -79,7 +79,7 @@ template <class C> struct fifths {
 
 template <class X, class Y> ZELK_INLINE void transform5(const X &x, const Y &y) {
   using C = number_of<X>;
-  constexpr auto s = typename C::real(sine(1, 5));
+  constexpr auto s = constant_of<C>(sine(1, 5));
   const fifths<C> f(x(0), x(1), x(2), x(3), x(4));
   y(0, f.sum);
   y(1, f.c1, s * f.s1);
@@ -88,7 +88,7 @@ template <class X, class Y> ZELK_INLINE void transform5(const X &x, const Y &y) 
 
 template <class X, class Y> ZELK_INLINE void transform8(const X &x, const Y &y) {
   using C = number_of<X>;
-  constexpr auto root_half = typename C::real(cosine(1, 8));
+  constexpr auto root_half = constant_of<C>(cosine(1, 8));
   C a[4], b[4];
 #pragma GCC unroll 4
   for (int m = 0; m < 4; ++m) {
@@ -145,7 +145,7 @@ constexpr chain_form eleven(kpx_dir dir, bool sums_of_22 = false) {
 template <int n, chain_form form = chain_form{}, class X, class Y>
 ZELK_INLINE void transform_chained(const X &x, const Y &y) {
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   using order = chain_order<n>;
   static constexpr chain_terms<n> terms(form.turned);
   constexpr int pairs = n / 2;
@@ -225,7 +225,7 @@ ZELK_INLINE void transform_doubled(const X &x, const Y &y, const Network &networ
 
 template <class X, class Y> ZELK_INLINE void transform12(const X &x, const Y &y) {
   using C = number_of<X>;
-  constexpr auto s = typename C::real(sine_third);
+  constexpr auto s = constant_of<C>(sine_third);
   C sums[4], half[4], difference[4];
 #pragma GCC unroll 4
   for (int a = 0; a < 4; ++a) {
@@ -246,7 +246,7 @@ template <class X, class Y> ZELK_INLINE void transform12(const X &x, const Y &y)
 
 template <class X, class Y> ZELK_INLINE void transform15(const X &x, const Y &y) {
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr T third = T(sine_third), fifth = T(sine(1, 5));
   constexpr T both = T(sine_third * sine(1, 5)), ratio = T(sine_third / sine(1, 5));
   C sums[5], half[5], difference[5];

@@ -23,7 +23,7 @@ constexpr long double norm = alpha1 * alpha1 + beta2 * beta2;
 template <class X, class Y> ZELK_INLINE void transform13(const X &x, const Y &y) {
   using namespace thirteen;
   using C = number_of<X>;
-  using T = typename C::real;
+  using T = constant_of<C>;
   constexpr T half = T(0.5), h = T(sine_third);
   const C x0 = x(0), x3 = x(3), x9 = x(9), a1 = x3 + x9, e2 = x9 - x3, x10 = x(10), x4 = x(4), a2 = x10 + x4;
   const C e1 = x10 - x4, x1 = x(1), x12 = x(12), sa = x1 + a1, sb = a2 + x12;

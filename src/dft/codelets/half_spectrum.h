@@ -28,9 +28,9 @@ template <int n> inline constexpr root_table<n> roots;
 // The spectrum of n real numbers: bins 0 to n/2. The first one is real, the last one of an even length, too, and
 // their imaginary parts aren't set.
 template <int n, class V> struct spectrum {
-  cnum<V> bin[n / 2 + 1];
-  ZELK_INLINE cnum<V> get(int k) const { return 2 * k <= n ? bin[k] : cnum<V>{bin[n - k].re, -bin[n - k].im}; }
-  ZELK_INLINE void set(int k, cnum<V> z) { bin[2 * k <= n ? k : n - k] = 2 * k <= n ? z : cnum<V>{z.re, -z.im}; }
+  split<V> bin[n / 2 + 1];
+  ZELK_INLINE split<V> get(int k) const { return 2 * k <= n ? bin[k] : split<V>{bin[n - k].re, -bin[n - k].im}; }
+  ZELK_INLINE void set(int k, split<V> z) { bin[2 * k <= n ? k : n - k] = 2 * k <= n ? z : split<V>{z.re, -z.im}; }
 };
 constexpr bool is_real_bin(int n, int k) { return k == 0 || 2 * k == n; }
 
@@ -41,7 +41,7 @@ template <int n, class V> ZELK_INLINE void synthesise(const spectrum<n, V> &s, V
 
 // ---- complex numbers: the spectra of both parts ----
 
-template <int n, class V> ZELK_INLINE void transform(cnum<V> (&z)[n]) {
+template <int n, class V> ZELK_INLINE void transform(split<V> (&z)[n]) {
   V re[n], im[n];
 #pragma GCC unroll 64
   for (int j = 0; j < n; ++j) re[j] = z[j].re, im[j] = z[j].im;
@@ -56,16 +56,16 @@ template <int n, class V> ZELK_INLINE void transform(cnum<V> (&z)[n]) {
     }
   }
 }
-template <int n, class V> ZELK_INLINE void transform_back(cnum<V> (&z)[n]) {
+template <int n, class V> ZELK_INLINE void transform_back(split<V> (&z)[n]) {
   transform(z);
 #pragma GCC unroll 64
   for (int k = 1; 2 * k < n; ++k) std::swap(z[k], z[n - k]);
 }
 
 // exp(-+2 pi i e/n) * z, for less than a quarter of a turn in even lengths.
-template <int n, kpx_dir dir, class V> ZELK_INLINE cnum<V> rotate(int e, cnum<V> z) {
+template <int n, kpx_dir dir, class V> ZELK_INLINE split<V> rotate(int e, split<V> z) {
   if (e == 0) return z;
-  const cnum<V> t = turn<dir>(z);
+  const split<V> t = turn<dir>(z);
   const root w = roots<n>.at[e];
   return 8 * e == n ? w.cosine * (z + t) : fma(w.cosine, z, w.sine * t);
 }
@@ -75,7 +75,7 @@ template <int n, kpx_dir dir, class V> ZELK_INLINE cnum<V> rotate(int e, cnum<V>
 // Bins 1, 3 ... up to h, the others are their conjugates.
 template <int h, class V> struct odd_bins {
   static constexpr int count = h / 2 + h % 2;
-  cnum<V> bin[count]; // the last one of an odd h is real
+  split<V> bin[count]; // the last one of an odd h is real
 };
 
 template <int h, class V> ZELK_INLINE odd_bins<h, V> analyse_odd(const V (&x)[h]) {
@@ -89,9 +89,9 @@ template <int h, class V> ZELK_INLINE odd_bins<h, V> analyse_odd(const V (&x)[h]
     for (int k = 0; k < s.count; ++k) s.bin[k] = t.get((k + h / 2 + 1) % h);
   } else {
     constexpr int q = h / 2;
-    cnum<V> z[q];
+    split<V> z[q];
 #pragma GCC unroll 64
-    for (int j = 0; j < q; ++j) z[j] = rotate<2 * h, kpx_dir::fwd>(j, cnum<V>{x[j], -x[j + q]});
+    for (int j = 0; j < q; ++j) z[j] = rotate<2 * h, kpx_dir::fwd>(j, split<V>{x[j], -x[j + q]});
     transform(z);
 #pragma GCC unroll 64
     for (int m = 0; m < q; ++m) { // bin 4m + 1
@@ -114,14 +114,14 @@ template <int h, class V> ZELK_INLINE void synthesise_odd(const odd_bins<h, V> &
     for (int j = 1; j < h; j += 2) x[j] = -x[j];
   } else {
     constexpr int q = h / 2;
-    cnum<V> z[q];
+    split<V> z[q];
 #pragma GCC unroll 64
     for (int m = 0; m < q; ++m)
-      z[m] = 4 * m + 1 < h ? s.bin[2 * m] : cnum<V>{s.bin[h - 1 - 2 * m].re, -s.bin[h - 1 - 2 * m].im};
+      z[m] = 4 * m + 1 < h ? s.bin[2 * m] : split<V>{s.bin[h - 1 - 2 * m].re, -s.bin[h - 1 - 2 * m].im};
     transform_back(z);
 #pragma GCC unroll 64
     for (int j = 0; j < q; ++j) {
-      const cnum<V> y = rotate<2 * h, kpx_dir::inv>(j, z[j]);
+      const split<V> y = rotate<2 * h, kpx_dir::inv>(j, z[j]);
       x[j] = y.re;
       x[j + q] = -y.im;
     }
@@ -177,7 +177,7 @@ constexpr int first_factor(int n) {
 }
 
 // Coprime factors need no twiddles: groups and bins are picked so that all of them are 1.
-template <int n> struct split {
+template <int n> struct two_factors {
   static constexpr int p = first_factor(n), q = n / p;
   static constexpr bool coprime = q % p != 0;
   static constexpr int input(int j, int m) { return coprime ? (p * j + q * m) % n : j + q * m; }
@@ -190,7 +190,7 @@ template <int n> struct split {
 };
 
 template <int n, class V> ZELK_INLINE spectrum<n, V> analyse_composite(const V (&x)[n]) {
-  using s = split<n>;
+  using s = two_factors<n>;
   constexpr int p = s::p, q = s::q;
   spectrum<p, V> group[q];
 #pragma GCC unroll 64
@@ -211,7 +211,7 @@ template <int n, class V> ZELK_INLINE spectrum<n, V> analyse_composite(const V (
 #pragma GCC unroll 64
       for (int l = 0; l <= q / 2; ++l) result.set(s::bin(k, l), across.bin[l]);
     } else {
-      cnum<V> z[q];
+      split<V> z[q];
 #pragma GCC unroll 64
       for (int j = 0; j < q; ++j) z[j] = rotate<n, kpx_dir::fwd>(s::coprime ? 0 : j * k, group[j].bin[k]);
       transform(z);
@@ -224,7 +224,7 @@ template <int n, class V> ZELK_INLINE spectrum<n, V> analyse_composite(const V (
 
 // The same steps back.
 template <int n, class V> ZELK_INLINE void synthesise_composite(const spectrum<n, V> &spectrum_of_x, V (&x)[n]) {
-  using s = split<n>;
+  using s = two_factors<n>;
   constexpr int p = s::p, q = s::q;
   spectrum<p, V> group[q];
 #pragma GCC unroll 64
@@ -238,7 +238,7 @@ template <int n, class V> ZELK_INLINE void synthesise_composite(const spectrum<n
 #pragma GCC unroll 64
       for (int j = 0; j < q; ++j) group[j].bin[k].re = y[j];
     } else {
-      cnum<V> z[q];
+      split<V> z[q];
 #pragma GCC unroll 64
       for (int l = 0; l < q; ++l) z[l] = spectrum_of_x.get(s::bin(k, l));
       transform_back(z);

@@ -56,7 +56,7 @@ template <int p> struct rader_table {
 };
 template <int p> inline constexpr rader_table<p> rader;
 
-template <class V> ZELK_INLINE cnum<V> times(root w, cnum<V> z) {
+template <class V> ZELK_INLINE split<V> times(root w, split<V> z) {
   return fma(w.cosine, z, w.sine * turn<kpx_dir::inv>(z));
 }
 

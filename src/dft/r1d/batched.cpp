@@ -52,14 +52,14 @@ template <class T, int n, kpx_dir dir> static void run(const T *in, int64_t in_s
                                                        int64_t out_step, int64_t out_gap, const T *twiddles) {
   using V = reg<T>;
   const auto transform_all = [&](const auto &load) __attribute__((always_inline)) {
-    const auto put = [&](int k, cnum<V> x) __attribute__((always_inline)) {
+    const auto put = [&](int k, split<V> x) __attribute__((always_inline)) {
       store(out + out_step * k, x.re);
       store(out + out_step * k + out_gap, x.im);
     };
     if constexpr (n == 6 || n == 9 || n == 10 || n == 12 || n > 13) {
-      transform_from<n, dir, cnum<V>>(load, put);
+      transform_from<n, dir, split<V>>(load, put);
     } else {
-      cnum<V> x[n];
+      split<V> x[n];
 #pragma GCC unroll 16
       for (int k = 0; k < n; ++k) x[k] = load(k);
       if constexpr (n > 1) transform<n, dir>(x);
@@ -68,11 +68,11 @@ template <class T, int n, kpx_dir dir> static void run(const T *in, int64_t in_s
     }
   };
   const auto number = [&](int k) __attribute__((always_inline)) {
-    return cnum<V>{load<V>(in + in_step * k), load<V>(in + in_step * k + in_gap)};
+    return split<V>{load<V>(in + in_step * k), load<V>(in + in_step * k + in_gap)};
   };
   if (twiddles)
     transform_all(ZELK_EACH(int k) {
-      return twiddle<dir>(cnum<V>{broadcast<V>(twiddles[2 * k]), broadcast<V>(twiddles[2 * k + 1])}, number(k));
+      return twiddle<dir>(split<V>{broadcast<V>(twiddles[2 * k]), broadcast<V>(twiddles[2 * k + 1])}, number(k));
     });
   else
     transform_all(number);
@@ -100,7 +100,7 @@ template <class T> struct batched_plan {
 // Numbers in scratch memory: a register of real parts, then one of imaginary parts.
 template <class T> inline constexpr int64_t gap = full_lanes<T>;
 template <class T> inline constexpr int64_t pair = 2 * gap<T>;
-template <class T> static ZELK_INLINE cnum<reg<T>> load_pair(const T *p) {
+template <class T> static ZELK_INLINE split<reg<T>> load_pair(const T *p) {
   return {load<reg<T>>(p), load<reg<T>>(p + gap<T>)};
 }
 template <class T> static ZELK_INLINE void store_pair(T *p, reg<T> re, reg<T> im) {
@@ -127,9 +127,9 @@ static void forward(const batched_plan<T> &plan, const T *x, int64_t in_step, T 
     else
       rows(x, 2 * in_step, in_step, to, pair<T>, gap<T>, twiddles);
   };
-  const auto put = [&](int64_t k, V re, V im) { store_interleaved(y + 2 * out_step * k, cnum<V>{re, im}); };
+  const auto put = [&](int64_t k, V re, V im) { store_interleaved(y + 2 * out_step * k, split<V>{re, im}); };
   // X(k) and X(h - k) from Z(k) and Z(h - k).
-  const auto finish = [&](int64_t k, cnum<V> u, cnum<V> v) {
+  const auto finish = [&](int64_t k, split<V> u, split<V> v) {
     const V d = u.re - v.re, s = u.im + v.im;
     const V c = broadcast<V>(plan.post[2 * k]), e = broadcast<V>(plan.post[2 * k + 1]);
     const V p = fma(e, d, c * s), q = fma(e, s, -(c * d));
@@ -137,7 +137,7 @@ static void forward(const batched_plan<T> &plan, const T *x, int64_t in_step, T 
     if (2 * k != h) put(h - k, u.re - p, q - u.im);
   };
   run_row(0, results[0]);
-  const cnum<V> zero = load_pair(results[0]);
+  const split<V> zero = load_pair(results[0]);
   put(0, zero.re + zero.im, V{});
   put(h, zero.re - zero.im, V{});
   for (int64_t q = 1; 2 * q <= b; ++q)
@@ -164,7 +164,7 @@ static void backward(const batched_plan<T> &plan, const T *x, int64_t in_step, T
   };
   // 2 Z(k) and 2 Z(h - k) from X(k) and X(h - k).
   const auto begin = [&](int64_t k, T *to, T *other) {
-    const cnum<V> u = get(k), v = get(h - k);
+    const split<V> u = get(k), v = get(h - k);
     const V d = u.re - v.re, s = u.im + v.im, t = u.im - v.im, sum = u.re + v.re;
     const V c = broadcast<V>(plan.pre[2 * k]), e = broadcast<V>(plan.pre[2 * k + 1]);
     const V r = fma(e, d, -(c * s)), p = fma(c, d, e * s);

@@ -27,7 +27,7 @@ template <kpx_dir dir, class C> static ZELK_INLINE void ten(C (&x)[10]) {
 
 // A split radix. The odd outputs are sums of cosines, plus or minus a turned sum of sines.
 template <kpx_dir dir, class C> static ZELK_INLINE void sixteen(C (&x)[16]) {
-  using T = typename C::real;
+  using T = constant_of<C>;
   const T w = root_half<T>, c = T(root_of(16, 1).cosine), s = T(root_of(16, 1).sine);
   C a[8], d[8], p[4], q[4];
 #pragma GCC unroll 8
@@ -65,7 +65,7 @@ template <kpx_dir dir, class C> static ZELK_INLINE void sixteen(C (&x)[16]) {
 // turn has come, and put away at once.
 template <kpx_dir dir, class C, class Load, class Store>
 static ZELK_INLINE void thirty_two(const Load &load, const Store &store) {
-  using T = typename C::real;
+  using T = constant_of<C>;
   C y[4][8];
 #pragma GCC unroll 8
   for (int j = 0; j < 8; ++j) {
@@ -92,7 +92,7 @@ static ZELK_INLINE void transform_column(const Load &load, const Store &store) {
 #pragma GCC unroll 16
     for (int k = 0; k < n; ++k) x[k] = load(k);
     if constexpr (n == 8)
-      butterfly8<dir, eighths::differences>(x, root_half<typename C::real>);
+      butterfly8<dir, eighths::differences>(x, root_half<constant_of<C>>);
     else if constexpr (n == 10)
       ten<dir>(x);
     else if constexpr (n == 16)

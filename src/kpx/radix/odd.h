@@ -64,9 +64,9 @@ template <class C> inline constexpr number_shape shape_of = narrow_parts;
 template <class V> inline constexpr number_shape shape_of<inum<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
                                                                          ? wide_pairs
                                                                          : narrow_pairs;
-template <class V> inline constexpr number_shape shape_of<cnum<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
-                                                                         ? wide_parts
-                                                                         : narrow_parts;
+template <class V> inline constexpr number_shape shape_of<split<V>> = sizeof(V) == 32 || sizeof(lane_type<V>) == 8
+                                                                          ? wide_parts
+                                                                          : narrow_parts;
 
 constexpr chain_order order_of_chains(int n, number_shape shape) {
   constexpr chain_order five[] = {{1, 2}, {0, 2}, {1, 3}, {1, 3}};
@@ -80,10 +80,10 @@ constexpr chain_order order_of_chains(int n, number_shape shape) {
 // Directions differ only in which of two outputs is which. A scaled transform multiplies the sums and differences.
 // `swapped_sines` adds sine chains that begin with the second pair.
 template <kpx_dir dir, bool scaled = false, int swapped_sines = 0, int n, class C>
-ZELK_INLINE void transform_odd(C *x, fixed_roots<n> roots, [[maybe_unused]] typename C::real factor = {}) {
-  using T = typename C::real;
+ZELK_INLINE void transform_odd(C *x, fixed_roots<n> roots, [[maybe_unused]] constant_of<C> factor = {}) {
+  using T = constant_of<C>;
   // Cosine chains of scalars begin with x[0]; those in registers have it added at the end.
-  constexpr bool x0_first = n == 3 || std::is_same_v<C, cnum<T>>;
+  constexpr bool x0_first = n == 3 || std::is_same_v<C, split<T>>;
   constexpr chain_order order = order_of_chains(n, shape_of<C>);
   constexpr int pairs = n / 2;
   const C x0 = scaled ? factor * x[0] : x[0];

@@ -33,15 +33,15 @@ template <class T> struct natural_output { T *to; };
 template <class T> struct split_output { T *re, *im; };
 
 // Columns e, e + 1 ... of a row. The second group of a full register goes `apart` numbers behind the first.
-template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, cnum<reg<T>> x) {
+template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, split<reg<T>> x) {
   store(out.to + 2 * e, low_halves(x.re, x.im));
   store(out.to + 2 * e + apart, high_halves(x.re, x.im));
 }
-template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, one_record, cnum<reg<T>> x) {
+template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, one_record, split<reg<T>> x) {
   store(out.to + 2 * e, x.re);
   store(out.to + 2 * e + lanes<reg<T>>, x.im);
 }
-template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, cnum<half_reg<T>> x) {
+template <class T> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t, split<half_reg<T>> x) {
   store(out.to + 2 * e, join(x.re, x.im));
 }
 template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, int64_t apart, inum<V> x) {
@@ -52,7 +52,7 @@ template <class T, class V> ZELK_INLINE void put(work_output<T> out, int64_t e, 
     store(out.to + 2 * e + apart, high_half(x.v));
   }
 }
-template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, cnum<V> x) {
+template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t e, int64_t, split<V> x) {
   if constexpr (sizeof(V) == 32) {
     V a, b; // in each half, the pairs of its first and of its last columns
     if constexpr (lanes<V> == 4) {
@@ -68,7 +68,7 @@ template <class T, class V> ZELK_INLINE void put(natural_output<T> out, int64_t 
     store(out.to + 2 * e, alternate(x.re, x.im));
   }
 }
-template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e, int64_t, cnum<V> x) {
+template <class T, class V> ZELK_INLINE void put(split_output<T> out, int64_t e, int64_t, split<V> x) {
   store(out.re + e, x.re);
   store(out.im + e, x.im);
 }
@@ -120,13 +120,13 @@ ZELK_INLINE reg<float> gather(split_source<float> src, const int64_t *at) {
 }
 
 // The columns that C holds, from one record or, `apart` numbers from each other, two.
-template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t apart) {
-  using T = typename C::real;
+template <class C> ZELK_INLINE C columns_at(const constant_of<C> *p, int64_t apart) {
+  using T = constant_of<C>;
   using H = half_reg<T>;
-  if constexpr (std::is_same_v<C, cnum<reg<T>>>) {
+  if constexpr (std::is_same_v<C, split<reg<T>>>) {
     const reg<T> a = load<reg<T>>(p), b = load<reg<T>>(p + apart);
     return {low_halves(a, b), high_halves(a, b)};
-  } else if constexpr (std::is_same_v<C, cnum<H>>) {
+  } else if constexpr (std::is_same_v<C, split<H>>) {
     return {load<H>(p), load<H>(p + group<T>)};
   } else if constexpr (std::is_same_v<C, inum<reg<T>>>) {
     return {apart == group<T> ? load_once<reg<T>>(p) : join(load<H>(p), load<H>(p + apart))};
@@ -134,8 +134,8 @@ template <class C> ZELK_INLINE C columns_at(const typename C::real *p, int64_t a
     return {load_once<decltype(C::v)>(p)};
   }
 }
-template <class C> ZELK_INLINE C columns_at(const typename C::real *p, one_record) {
-  return load_parts<reg<typename C::real>>(p);
+template <class C> ZELK_INLINE C columns_at(const constant_of<C> *p, one_record) {
+  return load_parts<reg<constant_of<C>>>(p);
 }
 
 // ---- the radix of a pass ----
@@ -180,13 +180,13 @@ ZELK_INLINE void transform_rows(const any_radix<T> &radix, const Get &get, const
 // The product with a twiddle. One of the two products in each part is rounded, the other fused; which one is part of
 // the contract in single precision, as the order of chains is. Radices without code of their own round both, and so do
 // forward pairs in single precision. `joined`: see kpx_dft_pass.
-template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE cnum<V> pass_twiddle(cnum<V> w, cnum<V> a) {
+template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE split<V> pass_twiddle(split<V> w, split<V> a) {
   constexpr int n = Radix::longest;
   constexpr bool round_real =
-      (shape_of<cnum<V>> == narrow_parts && n != 5) || (n == 7 && joined && dir == kpx_dir::fwd);
+      (shape_of<split<V>> == narrow_parts && n != 5) || (n == 7 && joined && dir == kpx_dir::fwd);
   if constexpr (std::is_same_v<Radix, any_radix<lane_type<V>>>)
-    return dir == kpx_dir::fwd ? cnum<V>{a.re * w.re - a.im * w.im, a.im * w.re + a.re * w.im}
-                               : cnum<V>{a.re * w.re + a.im * w.im, a.im * w.re - a.re * w.im};
+    return dir == kpx_dir::fwd ? split<V>{a.re * w.re - a.im * w.im, a.im * w.re + a.re * w.im}
+                               : split<V>{a.re * w.re + a.im * w.im, a.im * w.re - a.re * w.im};
   else if constexpr (!round_real)
     return twiddle<dir>(w, a);
   else if constexpr (dir == kpx_dir::fwd)
@@ -201,7 +201,7 @@ template <class Radix, kpx_dir dir, bool joined, class V> ZELK_INLINE inum<V> pa
   if constexpr (plain && dir == kpx_dir::fwd)
     return {add_alternating(V(a.v * real_parts(w.v)), across)};
   else if constexpr (plain)
-    return {a.v * real_parts(w.v) + negate_imaginary_parts(across)};
+    return {a.v * real_parts(w.v) + negate_imaginary(across)};
   else if constexpr (single && (joined || sizeof(V) < 32))
     return {fma(turn<kpx_dir::fwd>(a).v, imaginary_parts(w.v), a.v * real_parts(w.v))};
   else
@@ -254,7 +254,7 @@ ZELK_INLINE void butterfly_columns(const Radix &radix, const pass_data<T, Out> &
 template <kpx_dir dir, class Radix, class T, class Out> void kpx_dft_pass(const Radix &radix, const T *src, Out out,
                                                                           int64_t m, int32_t blocks, const T *twiddles,
                                                                           kpx_line &next = kpx_next) {
-  using full = cnum<reg<T>>;
+  using full = split<reg<T>>;
   using full_pairs = inum<reg<T>>;
   constexpr int g = group<T>;
   constexpr int n = Radix::longest;
@@ -288,7 +288,7 @@ template <kpx_dir dir, class Radix, class T, class Out> void kpx_dft_pass(const 
     int64_t j = 0;
     if (grouped) {
       for (; m - j >= 2 * g; j += 2 * g) butterfly_columns<dir, full>(radix, pass, at, j, 2 * g, g * column);
-      if (j < m) butterfly_columns<dir, cnum<half_reg<T>>>(radix, pass, at, j);
+      if (j < m) butterfly_columns<dir, split<half_reg<T>>>(radix, pass, at, j);
     } else if constexpr (!std::is_same_v<Out, natural_output<T>>) {
       if (m % 2 && (single || !joined)) butterfly_columns<dir, inum<reg<T, 2>>, false, false>(radix, pass, at, 0);
       for (j = m % 2; m - j >= g; j += g) butterfly_columns<dir, full_pairs>(radix, pass, at, j, g, g / 2 * column);
@@ -346,7 +346,7 @@ ZELK_INLINE void put_transforms(fixed_radix<n>, T *to, const Place &place, const
     if constexpr (sizeof(T) == 8) {
       reg<T> a = x[q].v, b = x[q + 1].v;
       if constexpr (kpx_grouped<T>(n)) { // real parts first, then imaginary parts
-        const cnum<reg<T>> parts{__builtin_shufflevector(a, b, 0, 4, 2, 6), __builtin_shufflevector(a, b, 1, 5, 3, 7)};
+        const split<reg<T>> parts{__builtin_shufflevector(a, b, 0, 4, 2, 6), __builtin_shufflevector(a, b, 1, 5, 3, 7)};
         a = parts.re, b = parts.im;
       }
       put(0, q, low_halves(a, b));

@@ -7,13 +7,13 @@
 namespace zelk {
 
 // X_k from a spectrum, for any k < n.
-template <int n, class V> ZELK_INLINE cnum<V> harmonic(const V (&x)[n], int k) {
+template <int n, class V> ZELK_INLINE split<V> harmonic(const V (&x)[n], int k) {
   if (k == 0) return {x[0], V{}};
   if (2 * k == n) return {x[1], V{}};
   if (2 * k > n) return {x[2 * (n - k) - n % 2], -x[2 * (n - k) - n % 2 + 1]};
   return {x[2 * k - n % 2], x[2 * k - n % 2 + 1]};
 }
-template <int n, class V> ZELK_INLINE void set_harmonic(V (&x)[n], int k, cnum<V> z) {
+template <int n, class V> ZELK_INLINE void set_harmonic(V (&x)[n], int k, split<V> z) {
   if (k == 0) {
     x[0] = z.re;
   } else if (2 * k == n) {

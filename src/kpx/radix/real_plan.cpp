@@ -75,7 +75,7 @@ template <class V> static ZELK_INLINE inum<V> mirrored(inum<V> x) {
     x.v = __builtin_shufflevector(x.v, x.v, 6, 7, 4, 5, 2, 3, 0, 1);
   else if constexpr (lanes<V> == 4)
     x.v = __builtin_shufflevector(x.v, x.v, 2, 3, 0, 1);
-  return {negate_imaginary_parts(x.v)};
+  return {negate_imaginary(x.v)};
 }
 
 // Column k of the short spectra, and as many behind it as C holds, against harmonics k, l * m + k and l * m - k of the

@@ -139,7 +139,7 @@ transform_tabled(const root_table<T> &table, void *work, X x0, const Pair &pair,
 
 // What is added up of a number: the register of interleaved ones and of short parts.
 template <class V> ZELK_INLINE V packed(inum<V> x) { return x.v; }
-template <class V> ZELK_INLINE auto packed(cnum<V> x) {
+template <class V> ZELK_INLINE auto packed(split<V> x) {
   if constexpr (sizeof(V) < 32)
     return join(x.re, x.im);
   else

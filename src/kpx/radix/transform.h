@@ -50,14 +50,14 @@ constexpr root root_of(int n, int e) {
 
 // (cos - i sin) * x forward, (cos + i sin) * x inverse.
 template <kpx_dir dir, class C> ZELK_INLINE C rotate(root w, C x) {
-  using T = typename C::real;
+  using T = constant_of<C>;
   return fma(T(w.cosine), x, T(w.sine) * turn<dir>(x));
 }
 
 template <class T> inline constexpr T root_half = T(detail::quarter_of_64[8]);
 
 template <int n, kpx_dir dir, scale_at at = scale_at::nowhere, class C>
-ZELK_INLINE void transform(C (&x)[n], typename C::real factor = {});
+ZELK_INLINE void transform(C (&x)[n], constant_of<C> factor = {});
 
 // How a composite length splits into p * q points.
 constexpr int first_factor(int n) { return n % 3 ? n % 5 ? n % 7 ? 4 : 7 : 5 : n == 15 ? 5 : 3; }
@@ -72,7 +72,7 @@ constexpr int one_modulo(int p, int q) {
 // n = p * q: first p points over the inputs j, j + q ..., then q points across these groups. Coprime factors need no
 // twiddles: the groups and the outputs are picked so that all of them are 1.
 template <int n, kpx_dir dir, scale_at at, class C>
-ZELK_INLINE void transform_composite(C (&x)[n], typename C::real factor) {
+ZELK_INLINE void transform_composite(C (&x)[n], constant_of<C> factor) {
   constexpr int p = first_factor(n), q = n / p;
   constexpr bool twiddles = !coprime(p, q);
   constexpr scale_at first = at == scale_at::sums ? at : scale_at::nowhere;
@@ -110,7 +110,7 @@ ZELK_INLINE void transform_composite(C (&x)[n], typename C::real factor) {
 }
 
 template <int n, kpx_dir dir, scale_at at, class C>
-ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] typename C::real factor) {
+ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] constant_of<C> factor) {
   const auto scale_all = [&] {
 #pragma GCC unroll 16
     for (int i = 0; i < n; ++i) x[i] = factor * x[i];
@@ -121,7 +121,7 @@ ZELK_INLINE void transform(C (&x)[n], [[maybe_unused]] typename C::real factor) 
   } else if constexpr (n == 4) {
     butterfly4<dir, at == scale_at::sums>(x[0], x[1], x[2], x[3], factor);
   } else if constexpr (n == 8) {
-    butterfly8<dir, eighths::fused_results, at == scale_at::sums>(x, root_half<typename C::real>, factor);
+    butterfly8<dir, eighths::fused_results, at == scale_at::sums>(x, root_half<constant_of<C>>, factor);
   } else if constexpr (n == 3 || n == 5 || n == 7 || n == 11 || n == 13) {
     transform_odd<dir, at == scale_at::sums>(x, fixed_roots<n>(), factor);
   } else if constexpr (n > 1) {

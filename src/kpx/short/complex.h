@@ -18,11 +18,11 @@ template <class T> struct interleaved_array {
   template <class V> ZELK_INLINE void put(int e, inum<V> x) const { store(p + 2 * e, x.v); }
 };
 template <class T> struct split_array {
-  using one = cnum<T>;
-  using some = cnum<reg<T, 4>>;
+  using one = split<T>;
+  using some = split<reg<T, 4>>;
   T *re, *im;
-  template <class V> ZELK_INLINE void get(int e, cnum<V> &x) const { x = {load<V>(re + e), load<V>(im + e)}; }
-  template <class V> ZELK_INLINE void put(int e, cnum<V> x) const {
+  template <class V> ZELK_INLINE void get(int e, split<V> &x) const { x = {load<V>(re + e), load<V>(im + e)}; }
+  template <class V> ZELK_INLINE void put(int e, split<V> x) const {
     store(re + e, x.re);
     store(im + e, x.im);
   }
@@ -51,7 +51,7 @@ template <class V, int n> ZELK_INLINE void transpose(inum<V> (&x)[n]) {
 #pragma GCC unroll 4
   for (int i = 0; i < n; ++i) x[i].v = v[i];
 }
-template <class V> ZELK_INLINE void transpose(cnum<V> (&x)[4]) {
+template <class V> ZELK_INLINE void transpose(split<V> (&x)[4]) {
   V re[4], im[4];
 #pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) re[i] = x[i].re, im[i] = x[i].im;
@@ -80,27 +80,26 @@ template <int n, int p, kpx_dir dir, class V> ZELK_INLINE inum<V> rotate_columns
   constexpr auto &roots = roots_of_columns<lane_type<V>, n, p, 2>;
   return {fma(load<V>(&roots.cosine[k][2 * first]), x.v, load<V>(&roots.sine[k][2 * first]) * turn<dir>(x).v)};
 }
-template <int n, int p, kpx_dir dir, class V> ZELK_INLINE cnum<V> rotate_columns(int k, int first, cnum<V> x) {
+template <int n, int p, kpx_dir dir, class V> ZELK_INLINE split<V> rotate_columns(int k, int first, split<V> x) {
   constexpr auto &roots = roots_of_columns<lane_type<V>, n, p, 1>;
   const V cosine = load<V>(&roots.cosine[k][first]), sine = load<V>(&roots.sine[k][first]);
-  const cnum<V> t = turn<dir>(x);
+  const split<V> t = turn<dir>(x);
   if constexpr (n == 16 && dir == kpx_dir::inv && sizeof(lane_type<V>) == 8) // this one member fuses the sine here
     return {fma(sine, t.re, cosine * x.re), fma(cosine, x.im, sine * t.im)};
   else
     return {fma(cosine, x.re, sine * t.re), fma(cosine, x.im, sine * t.im)};
 }
 
-template <int n, kpx_dir dir, scale_at at, class C>
-ZELK_INLINE void transform_stage(C (&x)[n], typename C::real factor) {
+template <int n, kpx_dir dir, scale_at at, class C> ZELK_INLINE void transform_stage(C (&x)[n], constant_of<C> factor) {
   if constexpr (n == 8)
-    butterfly8<dir, eighths::differences, at == scale_at::sums>(x, root_half<typename C::real>, factor);
+    butterfly8<dir, eighths::differences, at == scale_at::sums>(x, root_half<constant_of<C>>, factor);
   else
     transform<n, dir, at>(x, factor);
 }
 
 // p points across the columns that a register holds, then q points across the results.
 template <int n, kpx_dir dir, scale_at at, int registers, class C>
-ZELK_INLINE void transform_long(C (&x)[registers], typename C::real factor) {
+ZELK_INLINE void transform_long(C (&x)[registers], constant_of<C> factor) {
   constexpr int w = n / registers, p = n == 64 ? 8 : 4, q = n / p;
   C across[p / w][q];
 #pragma GCC unroll 16

@@ -12,15 +12,15 @@ template <int n, bool scaled, int member = n, class T> ZELK_INLINE void real_inv
 // ---- powers of two: the even harmonics are those of a half as long signal ----
 
 // (cos -+ i sin) * x for e / n of a turn. An eighth of a turn takes plain products.
-template <int n, kpx_dir dir, bool fused, class T> ZELK_INLINE cnum<T> rotate_real(int e, cnum<T> x) {
-  const cnum<T> t = turn<dir>(x);
+template <int n, kpx_dir dir, bool fused, class T> ZELK_INLINE split<T> rotate_real(int e, split<T> x) {
+  const split<T> t = turn<dir>(x);
   const T cosine = T(root_of(n, e).cosine), sine = T(root_of(n, e).sine);
   if (e == 0) return x;
   if (8 * e == n) return cosine * (x + t);
   return fused ? fma(cosine, x, sine * t) : cosine * x + sine * t;
 }
 
-template <int n, kpx_dir dir, bool scaled, class T> ZELK_INLINE void odd_harmonics(cnum<T> (&z)[n], T factor) {
+template <int n, kpx_dir dir, bool scaled, class T> ZELK_INLINE void odd_harmonics(split<T> (&z)[n], T factor) {
   if constexpr (n == 8)
     butterfly8<dir, eighths::results, scaled>(z, root_half<T>, factor);
   else
@@ -39,9 +39,9 @@ template <int n, bool scaled, class T> ZELK_INLINE void power_of_two_forward(T (
   real_forward<h, false>(a, factor);
 #pragma GCC unroll 16
   for (int k = 0; k <= q; ++k) set_harmonic(x, 2 * k, harmonic(a, k));
-  cnum<T> z[q];
+  split<T> z[q];
 #pragma GCC unroll 16
-  for (int j = 0; j < q; ++j) z[j] = rotate_real<n, kpx_dir::fwd, true>(j, cnum<T>{b[j], -b[j + q]});
+  for (int j = 0; j < q; ++j) z[j] = rotate_real<n, kpx_dir::fwd, true>(j, split<T>{b[j], -b[j + q]});
   odd_harmonics<q, kpx_dir::fwd, false>(z, factor);
 #pragma GCC unroll 16
   for (int m = 0; m < q; ++m) set_harmonic(x, 4 * m + 1, z[m]);
@@ -51,7 +51,7 @@ template <int n, bool scaled, int member, class T> ZELK_INLINE void power_of_two
   constexpr int h = n / 2, q = n / 4;
   constexpr bool fused = !(member == 16 && scaled && sizeof(T) == 4); // this one member rounds both products
   T u[h];
-  cnum<T> z[q];
+  split<T> z[q];
 #pragma GCC unroll 16
   for (int k = 0; k <= q; ++k) set_harmonic(u, k, harmonic(x, 2 * k));
 #pragma GCC unroll 16
@@ -60,7 +60,7 @@ template <int n, bool scaled, int member, class T> ZELK_INLINE void power_of_two
   odd_harmonics<q, kpx_dir::inv, scaled>(z, factor);
 #pragma GCC unroll 16
   for (int j = 0; j < q; ++j) {
-    const cnum<T> v = T(2) * rotate_real<n, kpx_dir::inv, fused>(j, z[j]);
+    const split<T> v = T(2) * rotate_real<n, kpx_dir::inv, fused>(j, z[j]);
     x[j] = u[j] + v.re;
     x[j + h] = u[j] - v.re;
     x[j + q] = u[j + q] - v.im;
@@ -90,7 +90,7 @@ template <int n, bool scaled, class T> ZELK_INLINE void composite_forward(T (&x)
   for (int l = 0; l <= q / 2; ++l) set_harmonic(x, output_at<n>(0, l), harmonic(sums, l));
 #pragma GCC unroll 16
   for (int k = 1; k <= p / 2; ++k) {
-    cnum<T> across[q];
+    split<T> across[q];
 #pragma GCC unroll 16
     for (int j = 0; j < q; ++j) across[j] = harmonic(group[j], k);
     transform<q, kpx_dir::fwd>(across);
@@ -110,9 +110,9 @@ template <int n, class T> ZELK_INLINE void composite_inverse(T (&x)[n]) {
       for (int k = 0; k <= p / 2; ++k) set_harmonic(y, k, harmonic(x, output_at<n>(k, l)));
       real_inverse<p, false>(y, T());
 #pragma GCC unroll 16
-      for (int t = 0; t < p; ++t) set_harmonic(across[t], l, cnum<T>{y[t], 0});
+      for (int t = 0; t < p; ++t) set_harmonic(across[t], l, split<T>{y[t], 0});
     } else {
-      cnum<T> z[p];
+      split<T> z[p];
 #pragma GCC unroll 16
       for (int k = 0; k < p; ++k) z[k] = harmonic(x, output_at<n>(k, l));
       transform<p, kpx_dir::inv>(z);
@@ -137,15 +137,15 @@ template <bool scaled, class T> ZELK_INLINE void nine_forward(T (&x)[9], T facto
   constexpr T cosine_third[] = {0, T(0.6634139481689384), T(0.1503837331804353)};
   constexpr T sine_third[] = {0, T(0.5566703992264194), sizeof(T) == 8 ? T(0.8528685319524432) : sine[2] * third};
   T sums[3];
-  cnum<T> z[3];
+  split<T> z[3];
 #pragma GCC unroll 3
   for (int r = 0; r < 3; ++r) {
     T x0 = x[r], u = x[r + 3] + x[r + 6], v = x[r + 3] - x[r + 6];
     if constexpr (scaled) x0 = x0 * factor, u = u * factor, v = v * factor;
     sums[r] = x0 + u;
     const T c = fma(T(-0.5), u, x0);
-    z[r] = r == 0 ? cnum<T>{c, -third * v}
-                  : cnum<T>{fma(cosine[r], c, -(sine_third[r] * v)), fma(-sine[r], c, -(cosine_third[r] * v))};
+    z[r] = r == 0 ? split<T>{c, -third * v}
+                  : split<T>{fma(cosine[r], c, -(sine_third[r] * v)), fma(-sine[r], c, -(cosine_third[r] * v))};
   }
   real_odd_forward(sums, fixed_roots<3>());
   set_harmonic(x, 0, harmonic(sums, 0));
@@ -157,7 +157,7 @@ template <bool scaled, class T> ZELK_INLINE void nine_forward(T (&x)[9], T facto
 
 template <class T> ZELK_INLINE void nine_inverse(T (&x)[9]) {
   T u[3] = {x[0], x[5], x[6]};
-  cnum<T> v[3] = {harmonic(x, 1), harmonic(x, 4), harmonic(x, 7)};
+  split<T> v[3] = {harmonic(x, 1), harmonic(x, 4), harmonic(x, 7)};
   real_odd_inverse(u, fixed_roots<3>());
   transform<3, kpx_dir::inv>(v);
 #pragma GCC unroll 3
