@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "simd/reg.h"
+#include "simd/unrolled.h"
 
 namespace zelk {
 
@@ -28,14 +28,13 @@ template <place where, int width> static void outputs(const float *window, const
       for (int r = first; r < last; ++r) sum[r] = fma(tap, load<V>(window + u + r * w), sum[r]);
     }
   };
-  [&]<int... g>(std::integer_sequence<int, g...>) {
-    if constexpr (where == place::front)
-      (add.template operator()<(groups - 1 - g) * high, registers>((g + 1) * together), ...);
-    add.template operator()<0, registers>(where == place::behind ? taps - (groups - 1) * together : taps);
-    if constexpr (where == place::behind)
-      (add.template operator()<0, (groups - 1 - g) * high>(taps - (groups - 2 - g) * together), ...);
-  }
-  (std::make_integer_sequence<int, groups - 1>{});
+  if constexpr (where == place::front)
+    unrolled<groups - 1>(
+        [&]<int g>() { add.template operator()<(groups - 1 - g) * high, registers>((g + 1) * together); });
+  add.template operator()<0, registers>(where == place::behind ? taps - (groups - 1) * together : taps);
+  if constexpr (where == place::behind)
+    unrolled<groups - 1>(
+        [&]<int g>() { add.template operator()<0, (groups - 1 - g) * high>(taps - (groups - 2 - g) * together); });
 #pragma GCC unroll 8
   for (int r = 0; r < registers; ++r) store(out + r * w, sum[r]);
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "blas/gemm/kernel.h"
+#include "simd/unrolled.h"
 
 namespace zelk {
 
@@ -19,14 +20,6 @@ template <class T> constexpr int quick_sums(int rows, int cols) {
   } else {
     return rows * int(sizeof(T)) <= 32 && cols == 2 ? 2 : 1;
   }
-}
-
-// Calls body(i) with the constants 0 to n - 1.
-template <int n, class Body> ZELK_INLINE void for_constants(const Body &body) {
-  [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-    (body(std::integral_constant<int, i>{}), ...);
-  }
-  (std::make_integer_sequence<int, n>());
 }
 
 namespace detail {
@@ -185,7 +178,7 @@ template <class T, int rows, int cols> struct product_tile {
   // leaves every sum as it is and raises no exception, whatever lies there.
   template <int row, int row_end, int col, int col_end>
   static ZELK_INLINE void add_part(const R *a, const R *b, sums &sum) {
-    for_constants<high>([&](auto i) __attribute__((always_inline)) {
+    unrolled<high>([&]<int i>() __attribute__((always_inline)) {
       if constexpr (holds_any(i, row, row_end)) {
         const V column = rows_from<i, row, row_end>(read(a + i * width), broadcast<V>(R(-0.0)));
 #pragma GCC unroll 8

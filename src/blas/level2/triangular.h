@@ -7,6 +7,7 @@
 #include "blas/level2/dots_abreast.h"
 #include "blas/level2/products.h"
 #include "rounding/quotients.h"
+#include "simd/unrolled.h"
 
 namespace zelk {
 
@@ -211,21 +212,19 @@ void apply_columns(int64_t m, int64_t n, int64_t offset, const columns<const T> 
 template <class T>
 using triangle_work = void (*)(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x);
 
-template <bool solves, class T, int... member>
-triangle_work<T> work_of(const triangle_use &use, std::integer_sequence<int, member...>) {
-  static constexpr triangle_work<T> members[] = {
-      apply_columns<triangle_use{solves, member % 2 != 0, member / 2 % 2 != 0, transposition(member / 4)}, T>...};
-  return members[int(use.op) * 4 + use.unit * 2 + use.upper];
-}
-
 } // namespace detail
 
 // The columns offset to offset + n - 1 of a triangle of order m, with all their rows.
 template <bool solves, class T>
 void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
   if (m < 1) return;
-  constexpr int members = is_complex<T> ? 12 : 8;
-  detail::work_of<solves, T>(use, std::make_integer_sequence<int, members>{})(m, n, offset, a, x);
+  static constexpr auto members =
+      table_of < is_complex<T>
+          ? 12
+          : 8 > ([]<int i>() {
+              return detail::apply_columns<triangle_use{solves, i % 2 != 0, i / 2 % 2 != 0, transposition(i / 4)}, T>;
+            });
+  members[int(use.op) * 4 + use.unit * 2 + use.upper](m, n, offset, a, x);
 }
 
 // The whole operation on a caller's vector.

@@ -5,6 +5,7 @@
 
 #include "blas/level3/triangles.h"
 #include "simd/transpose.h"
+#include "simd/unrolled.h"
 
 namespace zelk {
 
@@ -78,16 +79,6 @@ static void multiply_all(const triangular_call<R> &x, const small_triangle_facto
   }
 }
 
-template <class R> using small_product_of = void (*)(const triangular_call<R> &, const small_triangle_factors<R> &);
-
-template <class R, int... order>
-static small_product_of<R> routine_for(int64_t wanted, bool left, bool earlier, std::integer_sequence<int, order...>) {
-  static constexpr small_product_of<R> routines[][2][2] = {
-      {{multiply_all<R, order + 1, false, false>, multiply_all<R, order + 1, false, true>},
-       {multiply_all<R, order + 1, true, false>, multiply_all<R, order + 1, true, true>}}...};
-  return routines[wanted - 1][left][earlier];
-}
-
 template <class R> void multiply_by_small_triangle(const triangular_call<R> &x) {
   if (x.m < 1 || x.n < 1) return;
   if (x.alpha == 0) return gemm_scale(x.m, x.n, x.alpha, x.b, x.ldb);
@@ -99,7 +90,9 @@ template <class R> void multiply_by_small_triangle(const triangular_call<R> &x) 
     for (int64_t l = earlier ? 0 : i + 1; l < (earlier ? i : order); ++l)
       factors.of[i][l] = x.alpha * (x.left ? x.value(i, l) : x.value(l, i));
   }
-  routine_for<R>(order, x.left, earlier, std::make_integer_sequence<int, largest_small_triangle>{})(x, factors);
+  static constexpr auto routines = table_of<4 * largest_small_triangle>(
+      []<int i>() { return multiply_all<R, i / 4 + 1, i / 2 % 2 != 0, i % 2 != 0>; });
+  routines[(order - 1) * 4 + x.left * 2 + earlier](x, factors);
 }
 
 template void multiply_by_small_triangle(const triangular_call<float> &);

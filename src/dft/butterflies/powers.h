@@ -170,14 +170,11 @@ template <class X, class Y> ZELK_INLINE void transform64(const X &x, const Y &y)
   using T = constant_of<C>;
   C whole[8], alternating[8];
   turning<C> turned[3][8];
-  const auto first_step = [&]<int... r>(std::integer_sequence<int, r...>) __attribute__((always_inline)) {
-    const auto eighth = [&]<int i>(const eighths_of_64<i, C> &e) __attribute__((always_inline)) {
-      whole[i] = e.whole, alternating[i] = e.alternating;
-      turned[0][i] = e.turned[0], turned[1][i] = e.turned[1], turned[2][i] = e.turned[2];
-    };
-    (eighth(eighths_of_64<r, C>(x)), ...);
-  };
-  first_step(std::make_integer_sequence<int, 8>());
+  unrolled<8>([&]<int i>() __attribute__((always_inline)) {
+    const eighths_of_64<i, C> e(x);
+    whole[i] = e.whole, alternating[i] = e.alternating;
+    turned[0][i] = e.turned[0], turned[1][i] = e.turned[1], turned[2][i] = e.turned[2];
+  });
   transform8(
       ZELK_EACH(int k) { return whole[k]; }, ZELK_EACH(int k, auto... value) { y(8 * k, value...); });
   odd_outputs_of_16(

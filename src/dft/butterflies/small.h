@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "kpx/butterfly.h"
+#include "simd/unrolled.h"
 
 namespace zelk::dft {
 
@@ -168,7 +169,8 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
     for (int k = pairs - 1; k > 0; --k) sum = sums[k] + sum;
     y(0, x0 + sum);
   }
-  const auto output_pair = [&]<int j>(std::integral_constant<int, j>) __attribute__((always_inline)) {
+  unrolled<pairs>([&]<int before>() __attribute__((always_inline)) {
+    constexpr int j = before + 1;
     constexpr auto cosine_ratio = [](int i) {
       return T(cosine(order::cosines[i - 1], n) / cosine(order::cosines[i], n));
     };
@@ -191,11 +193,7 @@ ZELK_INLINE void transform_chained(const X &x, const Y &y) {
     for (int i = 3; i < pairs; ++i) s = fused(term(i), ratio(i - 1, i), s);
     constexpr int last = order::sines[pairs - 1];
     y(terms.negated[j][last] ? n - j : j, c, T(sine(last, n)) * s);
-  };
-  [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-    (output_pair(std::integral_constant<int, i + 1>()), ...);
-  }
-  (std::make_integer_sequence<int, pairs>());
+  });
 }
 
 // ---- twice an odd number: sums and differences of inputs half apart, then a network for each, without twiddles ----

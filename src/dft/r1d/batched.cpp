@@ -3,7 +3,6 @@
 #include "dft/r1d/batched.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "dft/backends.h"
@@ -13,6 +12,7 @@
 #include "dft/share.h"
 #include "kpx/fft_passes.h"
 #include "kpx/radix/transform.h"
+#include "simd/unrolled.h"
 
 namespace zelk::dft {
 
@@ -79,10 +79,7 @@ template <class T, int n, kpx_dir dir> static void run(const T *in, int64_t in_s
 }
 
 template <class T, kpx_dir dir> static codelet<T> *codelet_of(int64_t n) {
-  static constexpr auto table = []<int... n>(std::integer_sequence<int, n...>) {
-    return std::array{run<T, n + 1, dir>...};
-  }
-  (std::make_integer_sequence<int, 16>());
+  static constexpr auto table = table_of<16>([]<int i>() { return run<T, i + 1, dir>; });
   return table[n - 1];
 }
 

@@ -2,9 +2,8 @@
 // tests/dft/small has a scalar model.
 #include "dft/small/columns.h"
 
-#include <array>
-
 #include "kpx/radix/transform.h"
+#include "simd/unrolled.h"
 
 namespace zelk::dft {
 
@@ -120,11 +119,10 @@ static void run(const T *in, int64_t in_stride, T *out, int64_t out_stride, int6
 }
 
 template <class T> column_transform<T> *column_kernel(int64_t n, kpx_dir dir) {
-  static constexpr auto table = []<int... n>(std::integer_sequence<int, n...>) {
-    return std::array{std::array{run<T, n + 1, kpx_dir::fwd>, run<T, n + 1, kpx_dir::inv>}...,
-                      std::array{run<T, 32, kpx_dir::fwd>, run<T, 32, kpx_dir::inv>}};
-  }
-  (std::make_integer_sequence<int, 16>());
+  static constexpr auto table = table_of<17>([]<int i>() {
+    constexpr int n = i == 16 ? 32 : i + 1;
+    return std::array{run<T, n, kpx_dir::fwd>, run<T, n, kpx_dir::inv>};
+  });
   return table[n == 32 ? 16 : n - 1][int(dir)];
 }
 template column_transform<float> *column_kernel<float>(int64_t, kpx_dir);

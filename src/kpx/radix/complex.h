@@ -1,8 +1,6 @@
 // Runs a mixed-radix plan over complex data. Compiled once for each precision and direction.
 #pragma once
 
-#include <array>
-
 #include "kpx/radix/factors.h"
 #include "kpx/radix/passes.h"
 
@@ -145,6 +143,7 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
     else
       pass(work_output<T>{dst});
   };
+  // Not `unrolled`: the compiler doesn't flatten what is behind a function that is always inlined.
   const auto for_each = []<int... i>(std::integer_sequence<int, i...>, const auto &f) {
     (f(std::integral_constant<int, i>()), ...);
   };
@@ -154,17 +153,15 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
 }
 
 // From length 17 on; null where there is no plan.
-template <kpx_dir dir, class T> static constexpr auto short_plans = []<int... i>(std::integer_sequence<int, i...>) {
-  using function = void(const kpx_dft_spec<T> &, const T *, T *);
-  const auto of_length = []<int n>(std::integral_constant<int, n>) -> function * {
-    if constexpr (n % 32 && short_plan<T, n>.is_mixed)
-      return run_short_plan<dir, n, T>;
-    else
-      return nullptr;
-  };
-  return std::array{of_length(std::integral_constant<int, kpx_longest_small + 1 + i>())...};
-}
-(std::make_integer_sequence<int, longest_short_plan - kpx_longest_small>());
+template <class T> using short_plan_function = void(const kpx_dft_spec<T> &, const T *, T *);
+template <kpx_dir dir, class T> static constexpr auto
+    short_plans = table_of<longest_short_plan - kpx_longest_small>([]<int i>() -> short_plan_function<T> * {
+      constexpr int n = kpx_longest_small + 1 + i;
+      if constexpr (n % 32 && short_plan<T, n>.is_mixed)
+        return run_short_plan<dir, n, T>;
+      else
+        return nullptr;
+    });
 
 // ---- the plan ----
 

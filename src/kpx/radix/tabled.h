@@ -5,9 +5,8 @@
 // Every product and every sum is rounded, in the order of k. Each lane, or pair of lanes, is a transform of its own.
 #pragma once
 
-#include <utility>
-
 #include "kpx/butterfly.h"
+#include "simd/unrolled.h"
 
 namespace zelk {
 
@@ -129,10 +128,10 @@ transform_tabled(const root_table<T> &table, void *work, X x0, const Pair &pair,
   finish(0, y0, X{});
   int64_t j = 1;
   for (; j + abreast - 1 <= last; j += abreast) tabled_outputs<sums, abreast>(table, j, x0, pairs, finish);
-  const auto rest = [&]<int... i>(std::integer_sequence<int, i...>) __attribute__((always_inline)) {
-    ((last - j == i ? tabled_outputs<sums, i + 1>(table, j, x0, pairs, finish) : void()), ...);
-  };
-  rest(std::make_integer_sequence<int, abreast - 1>());
+  const int64_t left = last - j + 1;
+  unrolled<abreast - 1>([&]<int i>() __attribute__((always_inline)) {
+    if (left == i + 1) tabled_outputs<sums, i + 1>(table, j, x0, pairs, finish);
+  });
 }
 
 // ---- complex numbers ----

@@ -1,7 +1,7 @@
 // Products of real matrices with blocks of size 2 and 3. The sums of a row stay in registers.
 #include <algorithm>
-#include <array>
 
+#include "simd/unrolled.h"
 #include "sparse/blocks/small_real.h"
 #include "sparse/blocks/small_rows.h"
 
@@ -248,10 +248,8 @@ template <class T, int number> constexpr small_kernel<T> small_kernel_for() {
 }
 
 template <class T> void multiply_small_real(const block_mv_job<T> &job) {
-  static constexpr auto kernels = []<int... number>(std::integer_sequence<int, number...>) {
-    return std::array{small_kernel_for<T, number>()...};
-  }
-  (std::make_integer_sequence<int, small_case::count>{});
+  static constexpr auto kernels =
+      table_of<small_case::count>([]<int number>() { return small_kernel_for<T, number>(); });
   kernels[small_case{job.me, job.diagonal, job.a.column_major, sizeof(T) == 4, int(job.a.size)}.number()](job);
 }
 template void multiply_small_real(const block_mv_job<float> &);

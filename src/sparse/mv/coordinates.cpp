@@ -1,7 +1,5 @@
 // Products of matrices by coordinates with a vector: all at once, or some entries into a vector of their own.
-#include <array>
-#include <utility>
-
+#include "simd/unrolled.h"
 #include "sparse/mv/cases.h"
 #include "sparse/mv/positions.h"
 #include "storage/entries.h"
@@ -32,8 +30,8 @@ template <class T, class W> ZELK_INLINE element_register<T> narrowed(W w) {
     return element_register<T>(w);
 }
 
-// y + alpha·value·x, the entry conjugated or not. `fused` is how alpha meets it. Conjugated ones of single precision are
-// computed in double and rounded once.
+// y + alpha·value·x, the entry conjugated or not. `fused` is how alpha meets it. Conjugated ones of single precision
+// are computed in double and rounded once.
 template <class T, bool conjugates, bool fused> struct add_scaled_term {
   wide_type<T> alpha;
   using S = element_register<T>;
@@ -111,21 +109,18 @@ template <class T, int number, bool has_alpha> constexpr entries_kernel<T> entri
   constexpr mv_case me = mv_case::numbered(number);
   constexpr bool is_conjugated = me.conj_own || me.conj_spread;
   constexpr bool is_used = std::is_same_v<T, double> && is_conjugated ? false
-                           : me.form == mv_form::mirror   ? me.side != mv_side::whole
-                           : me.form == mv_form::gather ? !me.conj_spread
+                           : me.form == mv_form::mirror               ? me.side != mv_side::whole
+                           : me.form == mv_form::gather               ? !me.conj_spread
                                                         : me.form == mv_form::diagonal && !me.unit && !me.conj_spread;
   if constexpr (is_used)
     return add_case<T, me, has_alpha>;
   else
     return nullptr;
 }
-template <class T, bool has_alpha, int... numbers>
-constexpr std::array<entries_kernel<T>, sizeof...(numbers)> entries_kernels(std::integer_sequence<int, numbers...>) {
-  return {entries_kernel_for<T, numbers, has_alpha>()...};
-}
 
 template <class T, bool has_alpha> static void add_all(mv_case me, entries_job<T> job) {
-  static constexpr auto kernels = entries_kernels<T, has_alpha>(std::make_integer_sequence<int, mv_case::count>{});
+  static constexpr auto kernels =
+      table_of<mv_case::count>([]<int number>() { return entries_kernel_for<T, number, has_alpha>(); });
   if (me.form == mv_form::scatter) {
     const mv_side other = me.side == mv_side::lower ? mv_side::upper : mv_side::lower;
     me = {mv_form::gather, me.side == mv_side::whole ? me.side : other, me.unit, me.conj_spread};
@@ -135,9 +130,8 @@ template <class T, bool has_alpha> static void add_all(mv_case me, entries_job<T
   kernels[me.number()](job);
 }
 
-template <class T>
-static int64_t multiply_all(int64_t rows, int64_t cols, const entries_job<T> &job, T beta, int32_t operation,
-                            const sparse_descr &descr) {
+template <class T> static int64_t multiply_all(int64_t rows, int64_t cols, const entries_job<T> &job, T beta,
+                                               int32_t operation, const sparse_descr &descr) {
   if (!known_mv_type(descr.type)) return 0;
   const mv_case me = find_entries_case(operation, descr);
   const bool is_empty = is_zero(job.alpha);

@@ -1,9 +1,7 @@
 // Products of any matrix with a vector, straight from the arrays of a handle. One call works a range of lines.
-#include <array>
-#include <utility>
-
 #include "rounding/scaling.h"
 #include "rounding/steps.h"
+#include "simd/unrolled.h"
 #include "sparse/mv/cases.h"
 #include "storage/row_terms.h"
 #include "storage/short_complex_rows.h"
@@ -196,14 +194,9 @@ template <class T, int number> constexpr mv_kernel<T> kernel_for() {
     return nullptr;
 }
 
-template <class T, int... numbers>
-constexpr std::array<mv_kernel<T>, sizeof...(numbers)> all_kernels(std::integer_sequence<int, numbers...>) {
-  return {kernel_for<T, numbers>()...};
-}
-
 template <class T>
 static int64_t multiply(bool by_columns, const mv_job<T> &job, int32_t operation, const sparse_descr &descr) {
-  static constexpr auto kernels = all_kernels<T>(std::make_integer_sequence<int, mv_case::count>{});
+  static constexpr auto kernels = table_of<mv_case::count>([]<int number>() { return kernel_for<T, number>(); });
   if (known_mv_type(descr.type)) kernels[find_mv_case(by_columns, operation, descr).number()](job);
   return 0;
 }

@@ -26,7 +26,7 @@ multiply_tile(int64_t d, int64_t k, const T *a, const T *b, T *c, int64_t ldc, t
   constexpr bool crossed = is_complex<T> && rows == 1 && (which.left || sizeof(T) == 16);
   typename tile::sums sum;
   const auto across_diagonal = [&]() __attribute__((always_inline)) {
-    for_constants<steps>([&](auto t) __attribute__((always_inline)) {
+    unrolled<steps>([&]<int t>() __attribute__((always_inline)) {
       constexpr int from = which.diagonal_first() ? 0 : t, to = which.diagonal_first() ? t + 1 : steps;
       const T *a_step = a + (d + t) * rows, *b_step = b + (d + t) * cols;
       const auto *a_parts = reinterpret_cast<const real_of<T> *>(a_step),

@@ -18,7 +18,7 @@ template <class T, class V> static ZELK_INLINE V add_to(V t, V x, T p) {
 template <class T, triangular_case which, int rows, int cols> static ZELK_INLINE void
 substitute_columns(int64_t d, T *a, const T *b, typename product_tile<T, rows, cols>::values &x) {
   using tile = product_tile<T, rows, cols>;
-  for_constants<cols>([&](auto step) __attribute__((always_inline)) {
+  unrolled<cols>([&]<int step>() __attribute__((always_inline)) {
     constexpr int j = which.solves_forward() ? step : cols - 1 - step;
     constexpr int from = which.solves_forward() ? j + 1 : 0, to = which.solves_forward() ? cols : j;
     const T *factors = b + (d + j) * cols;
@@ -40,7 +40,7 @@ static ZELK_INLINE void substitute_rows(int64_t d, const T *a, T *b, typename pr
   using tile = product_tile<T, rows, cols>;
   using R = real_of<T>;
   using V = typename tile::V;
-  for_constants<rows>([&](auto step) __attribute__((always_inline)) {
+  unrolled<rows>([&]<int step>() __attribute__((always_inline)) {
     constexpr int r = which.solves_forward() ? step : rows - 1 - step;
     constexpr int from = which.solves_forward() ? r + 1 : 0, to = which.solves_forward() ? rows : r;
     constexpr int home = r * parts<T> / tile::width;
@@ -65,7 +65,7 @@ static ZELK_INLINE void substitute_rows(int64_t d, const T *a, T *b, typename pr
       else
         store(to_panel, R(solution[j][0]));
     }
-    for_constants<tile::high>([&](auto i) __attribute__((always_inline)) {
+    unrolled<tile::high>([&]<int i>() __attribute__((always_inline)) {
       if constexpr (tile::holds_any(i, from, to)) {
         const V p = tile::read(reinterpret_cast<const R *>(column) + i * tile::width);
 #pragma GCC unroll 4
