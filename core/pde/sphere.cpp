@@ -24,7 +24,7 @@ template <class T> struct theta_axis {
     if (!t.rows) return t;
     for (int64_t j = 1; j < n; ++j) {
       const double s = sine(double(j)), before = sine(double(j) - 0.5), after = sine(double(j) + 0.5);
-      t.rows[j - 1] = {after, before + after + q * s, 1 / s, 1};
+      t.rows[j - 1] = {after, before + after + q * s, 1 / s, 1, q * s + (j == 1 ? before : 0)};
       t.dominated = std::max(t.dominated, -q * s * s);
     }
     return t;
@@ -39,13 +39,13 @@ template <class T> struct theta_axis {
     if (!t.rows) return false;
     const double cap = (1 - std::cos(step / 2)) / step, edge = std::sin(step / 2);
     auto make_pole = [&](int64_t pole, int64_t next) {
-      t.rows[pole - first] = {edge, edge, cap, 1};
+      t.rows[pole - first] = {edge, edge, cap, 1, 0};
       f[pole * stride] = n > 1 ? T(cap * double(f[next * stride]) / sine(double(next))) : T(0);
     };
     for (int64_t j = 1; j < n; ++j) {
       const double before = j == 1 && north ? edge : sine(double(j) - 0.5);
       const double after = j == n - 1 && south ? edge : sine(double(j) + 0.5);
-      t.rows[j - first] = {after, before + after, sine(double(j)), 1};
+      t.rows[j - first] = {after, before + after, sine(double(j)), 1, 0};
     }
     if (north) make_pole(0, 1);
     if (south) make_pole(n, n - 1);

@@ -16,26 +16,31 @@ static void eliminate(const tridiagonal &t, T *f, int64_t step, const double *mo
   constexpr int together = tridiagonal::together, n = together / lanes<V>;
   const int64_t last = ring ? t.size - 1 : t.size; // rows before it are eliminated
   double *const ratios = strips, *const values = ratios + t.size * together, *const rings = values + t.size * together;
-  V mode[n], link_value[n] = {}, factor[n] = {}, to_last[n], last_pivot[n], last_value[n];
-  for (int i = 0; i < n; ++i) mode[i] = load<V>(modes + i * lanes<V>);
+  V mode[n], link_value[n] = {}, factor[n] = {}, excess[n] = {}, to_last[n], last_pivot[n], last_value[n];
+  double finite[together];
+  for (int i = 0; i < together; ++i) finite[i] = std::min(modes[i], 1e200);
+  for (int i = 0; i < n; ++i) mode[i] = load<V>(finite + i * lanes<V>);
   if constexpr (ring) {
     const equation &row = t.rows[last];
     for (int i = 0; i < n; ++i) {
       to_last[i] = broadcast<V>(t.around);
-      last_pivot[i] = fma(mode[i], broadcast<V>(row.weight), broadcast<V>(row.diagonal));
+      last_pivot[i] = fma(mode[i], broadcast<V>(row.weight), broadcast<V>(row.excess));
       last_value[i] = row.scale * load_as<V>(f + last * step + i * lanes<V>);
     }
   }
   V reciprocals[n] = {}; // of the pivots
   bool settled = false;  // rows are alike, and so are their pivots from here on: there is nothing left to divide
-  double link = 0;
   for (int64_t j = 0; j < last; ++j) {
     const equation &row = t.rows[j];
     const double next = ring && j == last - 1 ? 0 : row.link;
     if (!settled || j == t.size - 1) {
       __m256i moved = {};
       for (int i = 0; i < n; ++i) {
-        const V pivot = fma(mode[i], broadcast<V>(row.weight), broadcast<V>(row.diagonal)) - link * factor[i];
+        const V more = fma(factor[i], excess[i], fma(mode[i], broadcast<V>(row.weight), broadcast<V>(row.excess)));
+        moved |= __m256i(more != excess[i]);
+        excess[i] = more;
+        V pivot = next + excess[i];
+        if constexpr (ring) pivot += j == last - 1 ? to_last[i] + row.link : to_last[i];
         const V reciprocal = 1 / pivot;
         moved |= __m256i(reciprocal != reciprocals[i]);
         reciprocals[i] = reciprocal;
@@ -48,7 +53,7 @@ static void eliminate(const tridiagonal &t, T *f, int64_t step, const double *mo
       const V value = fma(broadcast<V>(row.scale), load_as<V>(f + j * step + i * lanes<V>), link_value[i]);
       if constexpr (ring) {
         const V own = j == last - 1 ? to_last[i] + row.link : to_last[i], part = own * reciprocal;
-        last_pivot[i] -= own * part;
+        last_pivot[i] = fma(part, excess[i], last_pivot[i]);
         last_value[i] = fma(part, value, last_value[i]);
         store(rings + j * together + i * lanes<V>, part);
         to_last[i] = next * part;
@@ -59,7 +64,6 @@ static void eliminate(const tridiagonal &t, T *f, int64_t step, const double *mo
       store(values + j * together + i * lanes<V>, solved);
       store(ratios + j * together + i * lanes<V>, factor[i]);
     }
-    link = next;
   }
   V x[n] = {}, x_last[n];
   auto put = [&](int64_t j, int i) {

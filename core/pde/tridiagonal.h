@@ -10,6 +10,7 @@ namespace zelk::pde {
 // Unknown j: diagonal + mode * weight, and -link to unknown j + 1. The right-hand side is multiplied by `scale`.
 struct equation {
   double link, diagonal, weight, scale;
+  double excess; // of the diagonal over both links, which a small one would drown in
 };
 
 struct tridiagonal {

@@ -69,7 +69,7 @@ template <class T> struct sphere_commit {
   // Sines of theta, steps instead of lengths, the spectrum, and q times the squared step.
   bool make_tables() const {
     const T start = params[2], length = (params[1] + start) - start, part = T(1) / T(nt);
-    for (int64_t j = 0; j <= nt; ++j) p.at(17)[j] = sine(fma(part, length * T(j), start));
+    for (int64_t j = 0; j <= nt; ++j) p.at(17)[j] = sine(std::fma(part, length * T(j), start));
     if (!make_step(p, 0, np, 10003) || !make_step(p, 1, nt, 10004)) return false;
     const T step = params[0], unit = params[1], factor = 1 / step;
     if (step == 0) return p.refuse(10026, status_no_step);

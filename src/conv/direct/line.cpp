@@ -113,7 +113,7 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
       else
         add_row<length>(sums, a, b + k, 0, na);
 #pragma GCC unroll 8
-      for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, sums[0].of[r]);
+      for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, plus(lane_sums<S>{}, sums[0].of[r]));
     }
     return true;
   }

@@ -53,15 +53,16 @@ template <class T> static int64_t commit(const T *f, dfti_node **handle, int64_t
       params[0] = standard_tolerance<T>(n);
       corrected = true;
     }
-    auto check = [&](T end, int64_t code) {
-      if (int_params[10] || !(std::abs(end) > params[0])) return;
+    auto check = [&](int64_t at, int64_t code) {
+      const T end = int_params[10] ? T(0) : f[at];
+      if (!(std::abs(end) > params[0])) return;
       doubtful = true;
       char text[20];
       zelk_serv_sprintf_s(text, sizeof text, "%e", double(std::abs(end)));
       report_transform(code, int_params, params, text);
     };
-    if (type != 2) check(f[0], type == 0 ? 302 : 309);
-    if (type != 3) check(f[n], type == 0 ? 303 : 307);
+    if (type != 2) check(0, type == 0 ? 302 : 309);
+    if (type != 3) check(n, type == 0 ? 303 : 307);
   }
   if (int_params[7]) make_tables(n, type, params);
   if (int_params[9] < 0) {
