@@ -15,7 +15,9 @@ namespace zelk::ZELK_WIDTH {
 // ---- diagonal blocks ----
 
 // Whether the sweeps can read the matrix itself.
-static bool suits_sweeps(const sparse_matrix_data &m) { return m.three_array && !m.block_col_major; }
+static bool suits_sweeps(const sparse_matrix_data &m) {
+  return m.three_array && !m.block_col_major && m.rows_start[0] == m.base;
+}
 
 // Room for the factors of one block.
 template <class T> struct factor_room {

@@ -133,11 +133,14 @@ template <class T> static T surplus(const sparse_matrix_data &m, index_t i, bool
   return unit ? number<T>(count - 1) : sum;
 }
 
-template <class T> static sparse_status relax(const sparse_handle &a, bool unit, T omega, T alpha, const T *b, T *x) {
+template <class T> static sparse_status relax(const sparse_handle &a, const sparse_descr &descr, bool unit, T omega,
+                                               T alpha, const T *b, T *x) {
   using kernels = smooth_kernels<T>;
   const sparse_matrix_data &m = *a.data;
   const index_t n = m.rows;
-  const sparse_split_form *const split = unit ? split_form(a) : nullptr;
+  // It takes the upper entries for the lower ones as they are.
+  const bool symmetric = descr.type == sparse_symmetric || !is_complex<T>;
+  const sparse_split_form *const split = unit && symmetric ? split_form(a) : nullptr;
   const diagonal_counts diagonals = split ? diagonal_counts{1, 1} : count_diagonals(m);
   if (!unit && diagonals.least == 0) return sparse_invalid_value;
 
@@ -207,6 +210,6 @@ sparse_status ZELK_CORE_OF_HANDLE(sorv)(int32_t sor_type, sparse_handle *matrix,
   if (matrix->rows == 0) return sparse_success;
   const bool unit = descr.type != sparse_general && descr.diag == sparse_unit;
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return relax<T>(*matrix, unit, scalar<T>(omega), scalar<T>(alpha), static_cast<const T *>(b), static_cast<T *>(x));
+    return relax<T>(*matrix, descr, unit, scalar<T>(omega), scalar<T>(alpha), static_cast<const T *>(b), static_cast<T *>(x));
   });
 }
