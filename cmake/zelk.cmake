@@ -37,6 +37,9 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${ZELK_BIN})
 # Rounding is part of every contract: the compiler fuses and reorders nothing by itself. GCC 12's vectorizer does, with
 # alternating additions and subtractions, whatever -ffp-contract says; so vectors are ours to write.
 add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-tree-vectorize -fno-math-errno)
+# Records of up to a few hundred bytes are copied and cleared by plain moves: string instructions take long to start.
+add_compile_options(-mmemcpy-strategy=vector_loop:1024:noalign,libcall:-1:noalign
+                    -mmemset-strategy=vector_loop:1024:noalign,libcall:-1:noalign)
 add_compile_options(-Wall -Wextra -Wno-psabi)
 if(ZELK_WERROR)
   add_compile_options(-Werror)

@@ -1,7 +1,7 @@
 // The table of generated kernels: lists of entries that the kernel library makes and links, with a lock for each list
-// and one for their total.
+// and one for their total. Entries are complete when they are linked, and stay: only writers have to wait.
+#include <atomic>
 #include <mutex>
-#include <shared_mutex>
 
 #include "core/zelk_core.h"
 #include "core/zelk_core_jit.h"
@@ -9,25 +9,21 @@
 static constexpr int buckets = 4096;
 
 struct bucket {
-  std::shared_mutex lock;
-  zelk_jit_gemm_entry *first = nullptr;
+  std::mutex writers;
+  std::atomic<zelk_jit_gemm_entry *> first = nullptr;
 };
 
 static bucket table[buckets];
 static std::mutex total_lock;
 static int total;
 
-void zelk__blas_read_lock_jit_hashtable(int at) { table[at].lock.lock_shared(); }
-void zelk__blas_read_unlock_jit_hashtable(int at) { table[at].lock.unlock_shared(); }
-void zelk__blas_write_lock_jit_hashtable(int at) { table[at].lock.lock(); }
-void zelk__blas_write_unlock_jit_hashtable(int at) { table[at].lock.unlock(); }
+void zelk__blas_read_lock_jit_hashtable(int) {}
+void zelk__blas_read_unlock_jit_hashtable(int) {}
+void zelk__blas_write_lock_jit_hashtable(int at) { table[at].writers.lock(); }
+void zelk__blas_write_unlock_jit_hashtable(int at) { table[at].writers.unlock(); }
 
 void zelk__blas_read_no_lock_jit_hashtable(zelk_jit_gemm_entry **first, int at) { *first = table[at].first; }
-
-void zelk__blas_read_with_lock_jit_hashtable(zelk_jit_gemm_entry **first, int at) {
-  std::shared_lock guard(table[at].lock);
-  *first = table[at].first;
-}
+void zelk__blas_read_with_lock_jit_hashtable(zelk_jit_gemm_entry **first, int at) { *first = table[at].first; }
 
 void zelk__blas_write_jit_hashtable(zelk_jit_gemm_entry *entry, int at) { table[at].first = entry; }
 

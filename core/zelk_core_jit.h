@@ -1,7 +1,7 @@
 /* The core library's generated kernels, and their cache: 4096 lists of entries.
  *
- * A list has many readers or one writer. Its lock is taken before that of the total, which guards the number of kernels
- * in all lists. */
+ * A list has any number of readers, and one writer beside them. Its lock is taken before that of the total, which
+ * guards the number of kernels in all lists. */
 #ifndef ZELK_CORE_JIT_H
 #define ZELK_CORE_JIT_H
 

@@ -30,7 +30,7 @@ template <class V, int n, class Of> ZELK_INLINE abreast<V, n> each_abreast(const
 }
 
 template <class V, int n> ZELK_INLINE abreast<V, n> operator+(abreast<V, n> x, const abreast<V, n> &y) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
   for (int i = 0; i < n; ++i) x.of[i] = x.of[i] + y.of[i];
   return x;
 }

@@ -95,9 +95,9 @@ template <int registers, class N, class T> void pack_block(const matrix_steps<T>
           tile[c * registers] = load_lanes<N>(column);
         }
       } else if (a.row != 1 && a.column == 1 && count == width) {
-        // What the next pass takes from these rows.
+        // What the pass after the next takes from these rows.
         for (int64_t r = 0; r < width && j * sizeof(T) % 64 == 0; ++r)
-          _mm_prefetch(first + r * a.row + 32, _MM_HINT_T0);
+          _mm_prefetch(first + r * a.row + 64, _MM_HINT_T0);
         load_transposed<registers>(first, a.row, tile);
       } else {
         for (int64_t c = 0; c < count; ++c) {

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 
-#include <chrono>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -230,31 +229,25 @@ TEST(vectors, reach_the_kernels) {
   EXPECT_EQ(zelk_blas_xdnrm2(&pair, three_four, &one), 5);
 }
 
-TEST(jit_cache, readers_share_a_list_and_writers_own_it) {
+TEST(jit_cache, a_writer_does_not_wait_for_readers) {
   // Entries stay for good, so every run adds one. The cache never looks into them.
   static char entries[1000];
   const int total = zelk__blas_get_total_jits();
   ASSERT_LT(total, 1000);
   auto *const entry = reinterpret_cast<zelk_jit_gemm_entry *>(&entries[total]);
-  zelk_jit_gemm_entry *before, *first;
+  zelk_jit_gemm_entry *first;
   zelk__blas_read_lock_jit_hashtable(4095);
-  // Another reader gets in while this one is inside; a writer waits for it.
-  std::thread([&] { zelk__blas_read_with_lock_jit_hashtable(&before, 4095); }).join();
-  std::thread writer([&] {
+  std::thread([&] {
     zelk__blas_write_lock_jit_hashtable(4095);
     zelk__blas_write_jit_hashtable(entry, 4095);
     zelk__blas_lock_total_jits();
     zelk__blas_incr_number_jits(4095);
     zelk__blas_unlock_total_jits();
     zelk__blas_write_unlock_jit_hashtable(4095);
-  });
-  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }).join();
   zelk__blas_read_no_lock_jit_hashtable(&first, 4095);
-  EXPECT_EQ(first, before);
-  zelk__blas_read_unlock_jit_hashtable(4095);
-  writer.join();
-  zelk__blas_read_with_lock_jit_hashtable(&first, 4095);
   EXPECT_EQ(first, entry);
+  zelk__blas_read_unlock_jit_hashtable(4095);
   zelk__blas_read_with_lock_jit_hashtable(&first, 0);
   EXPECT_EQ(first, nullptr);
   EXPECT_EQ(zelk__blas_get_total_jits(), total + 1);

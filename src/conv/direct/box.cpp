@@ -107,8 +107,7 @@ template <class T, class S, conv_rows how> struct box_sums {
   // The same for many outputs that follow each other along the first dimension, all of them with whole rows.
   using numbers = lane_sums<S>;
   static constexpr int w = lanes<numbers>, many = is_complex<T> ? 1 : 2;
-  template <conv_length length>
-  bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
+  template <bool is_short> bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
     constexpr int size = many * w;
     if (outputs < size) return false;
     four_windows all = clip_four(window, k);
@@ -122,7 +121,7 @@ template <class T, class S, conv_rows how> struct box_sums {
         each_position(
             start, all.joint, [&](const plane &p) __attribute__((always_inline)) {
               for (int64_t row = 0; row < p.rows; ++row)
-                add_row<length>(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
+                add_row<is_short>(sums, p.a + row * p.a_line, p.b + row * p.b_line, apart, p.length);
             });
       }
 #pragma GCC unroll 4
@@ -155,8 +154,8 @@ template <class T, class S, conv_rows how> struct box_sums {
   // The same for outputs of four lines or one. False if they are too few.
   bool in_lanes(const conv_window &window, int64_t j, bool is_four, int64_t outputs, T *to) const {
     if (!is_four) return outputs_in_lanes(window, outputs, to);
-    if (a.size[0] < w) return fours_in_lanes<conv_length::short_row>(window, j, outputs, to);
-    return fours_in_lanes<conv_length::row>(window, j, outputs, to);
+    if (a.size[0] < w) return fours_in_lanes<true>(window, j, outputs, to);
+    return fours_in_lanes<false>(window, j, outputs, to);
   }
 
   // Outputs of the plane at `index`.
@@ -164,11 +163,10 @@ template <class T, class S, conv_rows how> struct box_sums {
     conv_window window;
     for (int d = 2; d < most_dimensions; ++d) clip(window, d, index[d]);
     T *const first = z.at(index);
-    // Outputs whose rows of terms are whole. Long rows are faster by themselves.
-    constexpr int64_t most_in_lanes = 32;
+    // Outputs whose rows of terms are whole.
     const int64_t inner = std::max<int64_t>(0, -offset[0]);
     int64_t inner_end = std::min(z.size[0], b.size[0] - a.size[0] - offset[0] + 1);
-    if (how != conv_rows::dense || step[0] != 1 || a.size[0] >= most_in_lanes) inner_end = inner;
+    if (how != conv_rows::dense || step[0] != 1) inner_end = inner;
 
     for (int64_t j = 0; j < z.size[1];) {
       const bool is_four = j + 4 <= z.size[1];

@@ -6,7 +6,6 @@
 #include "rounding/terms.h"
 #include "simd/abreast.h"
 #include "simd/lanes.h"
-#include "simd/unrolled.h"
 
 namespace zelk {
 
@@ -39,75 +38,59 @@ template <class N, int many, class T> ZELK_INLINE void add_term(abreast<N, many>
     sums.of[r] = plain_step::add<N, false>(sums.of[r], factor, load_lanes<N>(b + r * lanes<N>));
 }
 
-// Short rows have fewer terms than there are lanes: by_lanes adds them one by one.
-enum class conv_length { short_row, row, long_row };
-
-// The same for a row of n terms, and for `lines` rows of outputs with rows of b that lie `apart`.
-template <conv_length length, int lines, class N, int many, class T>
-ZELK_INLINE void add_row(abreast<N, many> (&sums)[lines], const T *a, const T *b, int64_t apart, int64_t n) {
-  if constexpr (length == conv_length::short_row) {
-    for (int64_t m = 0; m < n; ++m) {
-#pragma GCC unroll 4
-      for (int q = 0; q < lines; ++q) add_term(sums[q], a + m, b + q * apart + m);
-    }
+// Terms p, p + step ... of a row, as by_lanes adds them: every p below the lanes of a register has a sum, and these
+// meet in halves. One after the other, they leave registers for many outputs, whose elements of b move on from step to
+// step.
+template <int p, int step, class N, int many, class T>
+ZELK_INLINE abreast<N, many> sum_every(const T *a, const T *b, int64_t n) {
+  abreast<N, many> sum{};
+  if constexpr (step < lanes<N>) {
+    sum = sum_every<p, 2 * step, N, many>(a, b, n);
+    return sum + sum_every<p + step, 2 * step, N, many>(a, b, n);
   } else {
+    N window[many];
+#pragma GCC unroll 8
+    for (int r = 1; r < many; ++r) window[r] = load_lanes<N>(b + p + (r - 1) * step);
+    for (int64_t m = p; m < n; m += step) {
+      const N factor = spread<N>(load<T>(a + m));
+#pragma GCC unroll 8
+      for (int r = 0; r < many; ++r) {
+        window[r] = r + 1 < many ? window[r + 1] : load_lanes<N>(b + m + r * step);
+        sum.of[r] = plain_step::add<N, false>(sum.of[r], factor, window[r]);
+      }
+    }
+    return sum;
+  }
+}
+
+// Adds n terms to every output, as many as there are lanes or a multiple of it.
+template <class N, int many, class T>
+ZELK_INLINE void add_terms(abreast<N, many> &sums, const T *a, const T *b, int64_t n) {
+  if constexpr (is_complex<N> && lanes<N> == 4) { // these wait longer for each other: all sums go on at once
     using numbers = abreast<N, many>;
+    const auto add = [=](numbers & sum, int64_t m, bool) __attribute__((always_inline)) {
+      add_term(sum, a + m, b + m);
+    };
+    sums = sum_row<by_4>(0, n, one_at_a_time<numbers>(add), sums);
+  } else {
+    sums = sums + sum_every<0, 1, N, many>(a, b, n);
+  }
+}
+
+// Adds a row of n terms to `lines` rows of outputs, with rows of b that lie `apart`. Short rows have fewer terms than
+// there are lanes: by_lanes adds them one by one.
+template <bool is_short, int lines, class N, int many, class T>
+ZELK_INLINE void add_row(abreast<N, many> (&sums)[lines], const T *a, const T *b, int64_t apart, int64_t n) {
+  int64_t m = 0;
+  if constexpr (!is_short) {
+    m = n / lanes<N> * lanes<N>;
 #pragma GCC unroll 4
-    for (int q = 0; q < lines; ++q) {
-      const T *const from = b + q * apart;
-      const auto add = [=](numbers & sum, int64_t m, bool) __attribute__((always_inline)) {
-        add_term(sum, a + m, from + m);
-      };
-      constexpr row_sum order = lanes<N> == 8 ? by_8 : by_4;
-      sums[q] = sum_row<order>(0, n, one_at_a_time<numbers>(add), sums[q]);
-    }
+    for (int q = 0; q < lines; ++q) add_terms(sums[q], a, b + q * apart, m);
   }
-}
-
-namespace detail {
-
-// Every w-th term, `steps` of them. Registers of b move on from output to output.
-template <class V, int count, class T>
-__attribute__((noinline)) void sum_every(V (&sums)[count], const T *a, const T *b, int64_t steps) {
-  constexpr int w = lanes<V>;
-  V sum[count], window[count];
-#pragma GCC unroll 8
-  for (int r = 0; r < count; ++r) {
-    sum[r] = V{};
-    if (r < count - 1) window[r] = load_as<V>(b + r * w);
+  for (; m < n; ++m) {
+#pragma GCC unroll 4
+    for (int q = 0; q < lines; ++q) add_term(sums[q], a + m, b + q * apart + m);
   }
-  b += (count - 1) * w;
-  const auto step = [&]<int k>() __attribute__((always_inline)) {
-    window[(count - 1 + k) % count] = load_as<V>(b + k * w);
-    const V factor = spread<V>(load<T>(a + k * w));
-#pragma GCC unroll 8
-    for (int r = 0; r < count; ++r) sum[r] = fma(factor, window[(r + k) % count], sum[r]);
-  };
-  for (; steps >= count; steps -= count, a += count * w, b += count * w)
-    unrolled<count>([&]<int k>() { step.template operator()<k>(); });
-  unrolled<count - 1>([&]<int k>() {
-    if (k < steps) step.template operator()<k>();
-  });
-#pragma GCC unroll 8
-  for (int r = 0; r < count; ++r) sums[r] = sum[r];
-}
-
-} // namespace detail
-
-// Long rows of real terms, with the same bits: one partial sum after another, for many registers of outputs.
-template <class V, int many, class T> void add_long_row(abreast<V, many> &sums, const T *a, const T *b, int64_t n) {
-  constexpr int w = lanes<V>;
-  V partial[w][many];
-  for (int p = 0; p < w; ++p) detail::sum_every(partial[p], a + p, b + p, n / w);
-  for (int half = w / 2; half > 0; half /= 2) {
-    for (int p = 0; p < half; ++p) {
-#pragma GCC unroll 8
-      for (int r = 0; r < many; ++r) partial[p][r] = partial[p][r] + partial[p + half][r];
-    }
-  }
-#pragma GCC unroll 8
-  for (int r = 0; r < many; ++r) sums.of[r] = sums.of[r] + partial[0][r];
-  for (int64_t m = n / w * w; m < n; ++m) add_term(sums, a + m, b + m);
 }
 
 } // namespace zelk

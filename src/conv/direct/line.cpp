@@ -88,7 +88,6 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
   }
 
   static S single(A a, B b, int64_t n, conv_place place) {
-    if (n <= 0) return {};
     constexpr bool four_in_lanes = widens && is_complex<T> && convolves;
     if (n < 4 || (n == 4 && !four_in_lanes)) return few(a, b, int(n), place);
     if constexpr (is_complex<T> && dense && sizeof(T) == 8) {
@@ -102,29 +101,26 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
   }
 
   // Outputs that follow each other and have whole windows, in tiles of so many registers. False if they are too few.
-  template <int many, conv_length length>
+  template <int many, bool is_short>
   static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
     constexpr int w = lanes<lane_sums<S>>, size = many * w;
     if (outputs < size) return false;
     for (int64_t k = 0; k < outputs; k = next_tile(k, size, outputs)) {
       abreast<lane_sums<S>, many> sums[1] = {};
-      if constexpr (length == conv_length::long_row)
-        add_long_row(sums[0], a, b + k, na);
-      else
-        add_row<length>(sums, a, b + k, 0, na);
+      add_row<is_short>(sums, a, b + k, 0, na);
 #pragma GCC unroll 8
       for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, plus(lane_sums<S>{}, sums[0].of[r]));
     }
     return true;
   }
   static bool in_lanes(const T *a, int64_t na, const T *b, int64_t outputs, T *to, int64_t step) {
+    constexpr int most = is_complex<T> ? 4 : 8, some = !is_complex<T> ? 4 : sizeof(S) == 8 ? 3 : 1;
+    if (na < lanes<lane_sums<S>>)
+      return in_lanes<most, true>(a, na, b, outputs, to, step) || in_lanes<1, true>(a, na, b, outputs, to, step);
     if constexpr (!is_complex<T>) {
-      if (na >= 32) return in_lanes<7, conv_length::long_row>(a, na, b, outputs, to, step);
+      if (na >= 64) return in_lanes<7, false>(a, na, b, outputs, to, step);
     }
-    constexpr int registers = sizeof(S) == 8 && !is_complex<T> ? 2 : 1, most = is_complex<T> ? 4 : 8;
-    if (na >= lanes<lane_sums<S>>) return in_lanes<registers, conv_length::row>(a, na, b, outputs, to, step);
-    return in_lanes<most, conv_length::short_row>(a, na, b, outputs, to, step) ||
-           in_lanes<1, conv_length::short_row>(a, na, b, outputs, to, step);
+    return in_lanes<some, false>(a, na, b, outputs, to, step) || in_lanes<1, false>(a, na, b, outputs, to, step);
   }
 
   // z[k] = sum of a[m] * b[offset + step * k + m] over all m for which both exist.
@@ -136,7 +132,7 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
     const auto first_term = [=](int64_t k) { return std::max<int64_t>(0, -(offset + step * k)); };
     const auto end_of_terms = [=](int64_t k) { return std::min(na, nb - (offset + step * k)); };
     const auto sum = [=](int64_t k, int64_t begin, int64_t end, conv_place place) {
-      return single(all_a.from(begin), all_b.from(offset + step * k + begin), end - begin, place);
+      return begin < end ? single(all_a.from(begin), all_b.from(offset + step * k + begin), end - begin, place) : S{};
     };
     const auto put = [=](int64_t k, S value) { anywhere(z.first)[k * z.step[0]] = as<T>(value); };
 

@@ -4,6 +4,7 @@
 
 #include "conv/direct/lanes.h"
 #include "conv/direct/sums.h"
+#include "simd/unrolled.h"
 
 namespace zelk {
 

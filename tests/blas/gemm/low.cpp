@@ -173,7 +173,7 @@ TYPED_TEST_SUITE(low_products, low_entries);
 TYPED_TEST(low_products, sizes_and_letters) {
   const std::pair<float, float> scalars[] = {{2, -1}, {1, 0}, {-1, 1}, {0, 2}};
   int turn = 0;
-  for (const auto &[m, n, k] : {std::array<int64_t, 3>{1, 1, 1}, {9, 5, 0}, {7, 13, 12}, {90, 75, 17}}) {
+  for (const auto &[m, n, k] : {std::array<int64_t, 3>{1, 1, 1}, {9, 5, 0}, {7, 13, 12}, {90, 75, 17}, {7, 9, 1540}}) {
     for (const char *letters : {"NN", "tN", "NC", "cT", "XN", "NX"}) {
       for (const int64_t granted : {-1, 0, 1}) { // allocations
         low_call<TypeParam> x(letters, m, n, k);

@@ -46,9 +46,9 @@ template <int width> static void pack_along(int64_t depth, const char *from, int
     return;
   } else {
     using V = reg<float, side>; // their bits alone count
-    for (; depth - p >= 4 * side; p += 4 * side) {
-#pragma GCC unroll 3
-      for (int i = 0; i < width; i += side) {
+    const int64_t whole = depth / (4 * side) * (4 * side);
+    for (int i = 0; i < width; i += side) {
+      for (p = 0; p < whole; p += 4 * side) {
         V tile[side];
 #pragma GCC unroll 8
         for (int j = 0; j < side; ++j) tile[j] = load<V>(from + p + (i + j) * line);
@@ -135,15 +135,21 @@ template <class T, int width> static void pack_beside(int64_t depth, const T *fr
 
 template <class T, lie how, int unit>
 void pack_integers(int64_t depth, int64_t extent, const T *from, int64_t ld, T *to, int32_t *sums) {
-  for_strips<unit>(extent, [&](int64_t start, auto width) {
-    T *const strip = to + start * depth;
-    if constexpr (how == lie::side_by_side)
-      pack_beside<T, width>(depth, from + start, ld, strip);
-    else
-      pack_along<width>(depth * sizeof(T), reinterpret_cast<const char *>(from + start * ld), ld * sizeof(T),
-                        reinterpret_cast<char *>(strip));
-    if (sums) add_up<T, width>(depth, strip, sums + start);
-  });
+  // Lines side by side share what the processor reads: all of them go through a few columns before the next ones.
+  const int64_t step = how == lie::side_by_side && extent > unit ? 8 : depth;
+  for (int64_t p = 0; p < depth; p += step) {
+    for_strips<unit>(extent, [&](int64_t start, auto width) {
+      T *const strip = to + start * depth;
+      if constexpr (how == lie::side_by_side)
+        pack_beside<T, width>(std::min(step, depth - p), from + start + p * ld, ld, strip + p * width);
+      else
+        pack_along<width>(depth * sizeof(T), reinterpret_cast<const char *>(from + start * ld), ld * sizeof(T),
+                          reinterpret_cast<char *>(strip));
+    });
+  }
+  if (!sums) return;
+  for_strips<unit>(extent,
+                   [=](int64_t start, auto width) { add_up<T, width>(depth, to + start * depth, sums + start); });
 }
 
 #define PACK(T, unit)                                                                                                  \

@@ -20,36 +20,68 @@ template <class Format> struct low_matrix {
 
   low_matrix(const char *letter, int64_t m, int64_t n, const code *p, int64_t ld)
       : turned(transposes(letter)), rows(turned ? n : m), cols(turned ? m : n), p(p), ld(ld) {}
-  // Element (i, j) of op(X).
-  float at(int64_t i, int64_t j) const { return as_float<Format>(p + (turned ? j + i * ld : i + j * ld)); }
+  // Element (i, j) of op(X), and the block of m by n that begins there.
+  const code *address(int64_t i, int64_t j) const { return p + (turned ? j + i * ld : i + j * ld); }
+  float at(int64_t i, int64_t j) const { return as_float<Format>(address(i, j)); }
+  low_matrix block(int64_t i, int64_t j, int64_t m, int64_t n) const {
+    return {turned ? "T" : "N", m, n, address(i, j), ld};
+  }
 };
 
 // A copy in single precision.
 struct wide_matrix {
   work<float> p;
   int64_t ld = 1;
-  char letter = 'N';
 
-  // False when there is no memory.
-  template <class Format> bool widen(const low_matrix<Format> &x, const char *name) {
-    letter = x.turned ? 'T' : 'N';
-    ld = std::max<int64_t>(up_to(4, x.rows), 1);
+  // Memory for matrices up to the size of x. False when there is none.
+  template <class Format> bool hold(const low_matrix<Format> &x, const char *name) {
     int64_t size;
-    if (!__builtin_mul_overflow(ld, x.cols + 1, &size)) p = obtain<float>(size, 4096);
-    if (zelk_serv_check_ptr_and_warn(p.get(), name)) return false;
+    if (!__builtin_mul_overflow(up_to(4, x.rows + 1), x.cols + 1, &size)) p = obtain<float>(size, 4096);
+    return !zelk_serv_check_ptr_and_warn(p.get(), name);
+  }
+  template <class Format> void widen(const low_matrix<Format> &x) {
+    ld = up_to(4, x.rows + (x.rows % 1024 == 0)); // or all columns would meet in a few places of the caches
     for (int64_t j = 0; j < x.cols; ++j) {
+      const typename Format::code *from = x.p + j * x.ld;
+      float *to = p.get() + j * ld;
+      int64_t left = x.rows;
+      for (; left >= 32; left -= 32, from += 32, to += 32) {
+        __builtin_prefetch(from + 4 * x.ld); // the processor doesn't foresee the next columns of a block
+#pragma GCC unroll 4
+        for (int i = 0; i < 32; i += 8) store(to + i, load_widened<Format>(from + i));
+      }
       in_eights(
-          x.rows, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
-            const eight_floats values = load_widened<Format>(x.p + i + j * x.ld, count);
-            float *const to = p.get() + i + j * ld;
-            count == 8 ? store(to, values) : store_part(to, values, count);
+          left, [=](int64_t i, int64_t count) __attribute__((always_inline)) {
+            const eight_floats values = load_widened<Format>(from + i, count);
+            count == 8 ? store(to + i, values) : store_part(to + i, values, count);
           });
     }
-    return true;
   }
 };
 
 } // namespace
+
+// Goes through the depth in pieces, so that the copies stay small. Single precision begins a block of its own where
+// they begin: no bit depends on them. False when there is no memory.
+template <class Format> static bool multiply_wide(const char *name, const low_matrix<Format> &a,
+                                                  const low_matrix<Format> &b, int64_t m, int64_t n, int64_t k,
+                                                  float alpha, float beta, float *c, int64_t ldc) {
+  constexpr int64_t piece = 768;
+  const int64_t most = m * n < 32 ? k : std::min(k, 2 * piece - 1); // a few dot products are summed in one go
+  wide_matrix wide_a, wide_b;
+  if (k > 0 && !(wide_a.hold(a.block(0, 0, m, most), name) && wide_b.hold(b.block(0, 0, most, n), name))) return false;
+  int64_t p = 0, depth;
+  do {
+    depth = k - p <= most ? k - p : piece;
+    wide_a.widen(a.block(0, p, m, depth));
+    wide_b.widen(b.block(p, 0, depth, n));
+    zelk_blas_avx2_xsgemm(a.turned ? "T" : "N", b.turned ? "T" : "N", &m, &n, &depth, &alpha, wide_a.p.get(),
+                          &wide_a.ld, wide_b.p.get(), &wide_b.ld, &beta, c, &ldc);
+    beta = 1;
+    p += depth;
+  } while (p < k);
+  return true;
+}
 
 // ---- results in single precision ----
 
@@ -74,13 +106,8 @@ static void multiply(const char *name, const char *transa, const char *transb, c
                      const typename Format::code *b, int64_t ldb, const float *beta, float *c, const int64_t *ldc) {
   if (*m < 1 || *n < 1) return;
   const low_matrix<Format> from_a(transa, *m, *k, a, lda), from_b(transb, *k, *n, b, ldb);
-  wide_matrix wide_a, wide_b;
-  if (*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name))) {
-    wide_a.p.reset();
-    return multiply_in_place(*m, *n, *k, load<float>(alpha), from_a, from_b, load<float>(beta), c, *ldc);
-  }
-  zelk_blas_avx2_xsgemm(&wide_a.letter, &wide_b.letter, m, n, k, alpha, wide_a.p.get(), &wide_a.ld, wide_b.p.get(),
-                        &wide_b.ld, beta, c, ldc);
+  if (!multiply_wide(name, from_a, from_b, *m, *n, *k, load<float>(alpha), load<float>(beta), c, *ldc))
+    multiply_in_place(*m, *n, *k, load<float>(alpha), from_a, from_b, load<float>(beta), c, *ldc);
 }
 
 // ---- results in half precision ----
@@ -105,13 +132,10 @@ static void multiply_halves ZELK_GEMM_ARGS(zelk_half) {
   const float from_product = as_float<half_format>(alpha), from_c = as_float<half_format>(beta);
   const low_matrix<half_format> from_a(transa, *m, *k, a, *lda), from_b(transb, *k, *n, b, *ldb),
       old("N", *m, *n, c, *ldc);
-  wide_matrix wide_a, wide_b, wide_c;
-  if ((*k > 0 && !(wide_a.widen(from_a, name) && wide_b.widen(from_b, name))) || !wide_c.widen(old, name)) {
-    wide_a.p.reset(), wide_b.p.reset();
+  wide_matrix wide_c;
+  if (wide_c.hold(old, name)) wide_c.widen(old);
+  if (!wide_c.p || !multiply_wide(name, from_a, from_b, *m, *n, *k, from_product, from_c, wide_c.p.get(), wide_c.ld))
     return multiply_halves_in_place(*m, *n, *k, from_product, from_a, from_b, from_c, c, *ldc);
-  }
-  zelk_blas_avx2_xsgemm(&wide_a.letter, &wide_b.letter, m, n, k, &from_product, wide_a.p.get(), &wide_a.ld,
-                        wide_b.p.get(), &wide_b.ld, &from_c, wide_c.p.get(), &wide_c.ld);
   for (int64_t j = 0; j < *n; ++j) {
     in_eights(
         *m, [&](int64_t i, int64_t count) __attribute__((always_inline)) {
