@@ -3,7 +3,7 @@
 
 #include "core/sparse/drivers.h"
 #include "core/sparse/forms.h"
-#include "simd/element.h"
+#include "simd/reg.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -22,38 +22,44 @@ bool allocate_arrays(sparse_matrix_data &m, index_t n, bool with_values, size_t 
 
 // ---- transposition ----
 
-// Counts the entries of every line of the transposed matrix: line i begins at start[i], counted from 0. The `lines` + 1
-// elements are zeros at first.
-static void lay_out(index_t n, const sparse_matrix_data &from, index_t lines, index_t *start) {
+// Calls visit(p, at, i) for the entries: p goes to place `at` of the transposed matrix, with index i there. `next` has
+// the place that comes next in every line. Lines are taken in their order, so the new ones are sorted. Ends with the
+// first answer that is false.
+template <class Visit>
+static bool each_place(index_t n, const sparse_matrix_data &from, index_t *next, const Visit &visit) {
+  const index_t base = from.base, *const starts = from.rows_start, *const ends = from.rows_end,
+                *const crossing = from.col_indx;
   for (index_t i = 0; i < n; ++i) {
-    for (index_t p = from.rows_start[i] - from.base; p < from.rows_end[i] - from.base; ++p)
-      ++start[from.col_indx[p] - from.base + 1];
-  }
-  for (index_t i = 0; i < lines; ++i) start[i + 1] += start[i];
-}
-
-// Takes every entry to its place in the transposed matrix, where place(element, x) writes x or compares it, and says
-// whether to go on. `next` has the place that comes next in every line. Lines are taken in their order, so the new ones
-// are sorted. Blocks are transposed, too; the order of elements within them stays what it was.
-template <class T, class Place> static bool place_entries(index_t n, const sparse_matrix_data &from, index_t *next,
-                                                          const sparse_matrix_data &to, const Place &place) {
-  const auto *values = anywhere(static_cast<const T *>(from.values));
-  T *new_values = static_cast<T *>(to.values);
-  const index_t size = from.block_size;
-  for (index_t i = 0; i < n; ++i) {
-    for (index_t p = from.rows_start[i] - from.base; p < from.rows_end[i] - from.base; ++p) {
-      const size_t at = next[from.col_indx[p] - from.base]++;
-      if (!place(to.col_indx[at], i + from.base)) return false;
-      if (!new_values) continue;
-      for (index_t j = 0; j < size; ++j) {
-        for (index_t k = 0; k < size; ++k) {
-          if (!place(new_values[(at * size + k) * size + j], T(values[(size_t(p) * size + j) * size + k])))
-            return false;
-        }
-      }
+    for (index_t p = starts[i] - base, end = ends[i] - base; p < end; ++p) {
+      if (!visit(size_t(p), size_t(next[crossing[p] - base]++), i + base)) return false;
     }
   }
   return true;
+}
+
+// Blocks are transposed, too: place(element, x) writes x or compares it, and says whether to go on. The order of
+// elements within them stays what it was.
+template <class T, class Place> static bool place_entry(const T *from, T *to, size_t size, const Place &place) {
+  if (size == 1) return place(*to, load<T>(from));
+  for (size_t j = 0; j < size; ++j) {
+    for (size_t k = 0; k < size; ++k) {
+      if (!place(to[k * size + j], load<T>(from + j * size + k))) return false;
+    }
+  }
+  return true;
+}
+
+// The same for all entries, whose indices are placed first.
+template <class T, class Place> static bool place_entries(index_t n, const sparse_matrix_data &from, index_t *next,
+                                                          const sparse_matrix_data &to, const Place &place) {
+  const T *const values = static_cast<const T *>(from.values);
+  T *const new_values = static_cast<T *>(to.values);
+  const size_t size = from.block_size, area = size * size;
+  return each_place(n, from, next,
+                    [=, indices = to.col_indx, entries = size_t(to.nnz)](size_t p, size_t at, index_t i) {
+                      return at < entries && place(indices[at], i) &&
+                             (!new_values || place_entry(values + p * area, new_values + at * area, size, place));
+                    });
 }
 
 sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_matrix_data &from,
@@ -70,10 +76,11 @@ sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_m
   if (!allocate_arrays(to, crossing, from.values, entry_values(from) * element_size(data_type)))
     return sparse_alloc_failed;
 
-  index_t *start = to.rows_start;
-  lay_out(n, from, crossing, start);
+  index_t *const start = to.rows_start;
+  each_place(n, from, start + 1, [](size_t, size_t, index_t) { return true; }); // counts them
+  for (index_t i = 0; i < crossing; ++i) start[i + 1] += start[i];
   run_with_type(data_type, [&]<class T>(T) {
-    place_entries<T>(n, from, start, to, [](auto &element, const auto &x) {
+    place_entries<T>(n, from, start, to, [](auto &element, auto x) {
       element = x;
       return true;
     });
@@ -85,19 +92,21 @@ sparse_status transpose_arrays(int32_t format, int32_t data_type, const sparse_m
   return sparse_success;
 }
 
-// Whether `to` is what transpose_arrays would make of `from`, to the bit. `start` is room for its row pointers, zeroed.
+// Whether `to` is what transpose_arrays would make of `from`, to the bit. `next` is room for an index of each line.
 static bool is_transposed(int32_t format, int32_t data_type, const sparse_matrix_data &from,
-                          const sparse_matrix_data &to, index_t *start) {
+                          const sparse_matrix_data &to, index_t *next) {
   const index_t n = lines(format, from), crossing = lines(format, to);
   if (!from.values != !to.values || stored_entries(n, from.rows_start, from.rows_end) != to.nnz) return false;
-  lay_out(n, from, crossing, start);
-  for (index_t i = 0; i <= crossing; ++i) {
-    if (start[i] + to.base != to.rows_start[i]) return false;
-  }
-  return run_with_type(data_type, [&]<class T>(T) {
-    return place_entries<T>(n, from, start, to,
-                            [](const auto &element, const auto &x) { return !std::memcmp(&element, &x, sizeof x); });
+  for (index_t i = 0; i < crossing; ++i) next[i] = to.rows_start[i] - to.base;
+  const bool same = run_with_type(data_type, [&]<class T>(T) {
+    return place_entries<T>(n, from, next, to,
+                            [](const auto &element, auto x) { return !std::memcmp(&element, &x, sizeof x); });
   });
+  // Nothing may have gone from one line into the next.
+  for (index_t i = 0; i < crossing && same; ++i) {
+    if (next[i] + to.base != to.rows_end[i]) return false;
+  }
+  return same;
 }
 
 // Gives a transposed form its new arrays. What was prepared for the old ones goes, but new values only ask for a
@@ -123,10 +132,10 @@ static void use_arrays(int32_t format, sparse_matrix_data &m, const sparse_matri
 static sparse_status update_transposed(sparse_handle &handle) {
   const sparse_matrix_data &from = *handle.data;
   if (const sparse_matrix_data *t = handle.data_t) {
-    auto *start = allocate_zeros<index_t>(size_t(lines(handle.format, *t)) + 1);
-    if (!start) return sparse_alloc_failed;
-    const bool done = is_transposed(handle.format, handle.data_type, from, *t, start);
-    release(start);
+    auto *next = allocate_array<index_t>(lines(handle.format, *t));
+    if (!next) return sparse_alloc_failed;
+    const bool done = is_transposed(handle.format, handle.data_type, from, *t, next);
+    release(next);
     if (done) return sparse_success;
   }
   sparse_matrix_data to = {};

@@ -51,11 +51,14 @@ static void multiply_block_rows(line_range range, const rows_of_matrix &rows, co
                           m.base);
   };
   if (m.three_array) return multiply(range.begin, range.end, m.rows_start, p.c);
-  // The kernel wants every end where the next row begins.
+  // The kernel wants every end where the next row begins. So rows that lie back to back go together, but for the last.
   const int64_t step = int64_t(m.block_size) * (by_columns ? 1 : int64_t(p.ldc));
-  for (index_t i = range.begin; i < range.end; ++i) {
+  for (index_t i = range.begin, first = i; i < range.end; ++i) {
+    if (i + 1 < range.end && m.rows_end[i] == m.rows_start[i + 1]) continue;
+    if (first < i) multiply(first, i, m.rows_start, p.c);
     const index_t both[] = {m.rows_start[i], m.rows_end[i]};
     multiply(0, 1, both, p.c + i * step);
+    first = i + 1;
   }
 }
 

@@ -95,8 +95,10 @@ template <class T> static sparse_status smooth_lu(const sparse_handle &a, const 
   // The kernel wants rows without their diagonal.
   const index_t entries = stored_entries(n, m.rows_start, m.rows_end);
   if (entries < 0) return sparse_not_supported;
-  const work<index_t> row_ptr = obtain<index_t>(n + int64_t(1)), columns = obtain<index_t>(entries);
-  const work<T> values = obtain<T>(entries), diagonal = obtain<T>(n);
+  // A thread keeps the two blocks that it releases last, for the next call: so the large ones come first.
+  const work<T> values = obtain<T>(entries);
+  const work<index_t> columns = obtain<index_t>(entries), row_ptr = obtain<index_t>(n + int64_t(1));
+  const work<T> diagonal = obtain<T>(n);
   if (!row_ptr || !columns || !values || !diagonal) return sparse_alloc_failed;
   const unaligned<T> *const old = anywhere(static_cast<const T *>(m.values));
   index_t at = 0;

@@ -45,6 +45,10 @@ template <class Step = plain_step, class A, class X> ZELK_INLINE product_terms<A
   return {a, x};
 }
 
+// The same terms and sums, each in a register of its own.
+template <class Terms> struct unpacked : Terms { static constexpr bool packed = false; };
+template <class Terms> unpacked(Terms) -> unpacked<Terms>;
+
 // Takes the products of elements i to end - 1 from a sum, for real types: a number, or a register with a sum in every
 // lane. Fours make a chain of their own, which begins with the second product. The others go one by one, the last first.
 template <class V, class A, class X>

@@ -1,5 +1,6 @@
 // Products of blocks of size 2 and 3: every element written out, each with an order of its own.
 #include "rounding/products.h"
+#include "simd/lanes.h"
 #include "simd/unrolled.h"
 #include "sparse/block_products/multiply.h"
 
@@ -86,74 +87,105 @@ template <class T, int n> constexpr element_orders orders_of(const block_case &w
     return real_orders<T, n>(which, l, how);
 }
 
-// ---- the elements ----
+// ---- the elements: as many at a time as N has lanes, from place `first` on ----
+
+template <class N, int first> constexpr int place_of(int lane) {
+  return first + (is_complex<N> ? parts_order<real_of<N>>(lane) : lane);
+}
+
+// The lanes of `yes` whose places are in the set, and those of `no`.
+template <places some, class N, int first, class V> ZELK_INLINE V choose(V yes, V no) {
+  if constexpr (lanes<V> == 1)
+    return holds(some, first) ? yes : no;
+  else
+    return pick_lanes<lanes<V>, [](int i) { return holds(some, place_of<N, first>(i)) ? i : lanes<V> + i; }>(yes, no);
+}
 
 // -0 changes no product that is added to it.
-template <class R> constexpr R nothing = R(-0.0);
+template <class V> ZELK_INLINE V nothing() { return broadcast<V>(lane_type<V>(-0.0)); }
 
-// sum + the products of a and b, the second one first if `turned`.
-template <int n, bool turned, class R> ZELK_INLINE R add_chain(R sum, const R *a, const R *b) {
-  sum = fma(a[turned], b[turned], sum);
-  sum = fma(a[!turned], b[!turned], sum);
+// The parts of one factor for all n products of a sum: element index(i, m) of the block for lane i of the m-th.
+template <int n, class V> struct element_parts { V re[n], im[n]; };
+template <class N, int n, class T, class Index> ZELK_INLINE auto take_elements(const T *block, const Index &index) {
+  using V = real_of<N>;
+  using R = real_of<T>;
+  const auto take = [=](int m, int part) __attribute__((always_inline)) {
+    return from_elements<V, R>([=](int i) { return load<R>(reinterpret_cast<const R *>(block + index(i, m)) + part); });
+  };
+  element_parts<n, V> all;
+  unrolled<n>([&]<int m>() __attribute__((always_inline)) {
+    all.re[m] = take(m, 0);
+    if constexpr (is_complex<T>) all.im[m] = take(m, 1);
+  });
+  return all;
+}
+
+// sum + the products of a and b, the second one first where they are `turned`.
+template <int n, places turned, class N, int first, class V> ZELK_INLINE V add_chain(V sum, const V *a, const V *b) {
+  sum = fma(choose<turned, N, first>(a[1], a[0]), choose<turned, N, first>(b[1], b[0]), sum);
+  sum = fma(choose<turned, N, first>(a[0], a[1]), choose<turned, N, first>(b[0], b[1]), sum);
   if constexpr (n == 3) sum = fma(a[2], b[2], sum);
   return sum;
 }
 
-template <int n, element_orders o, int place, bool fresh, class R>
-ZELK_INLINE R add_element(R old, const R *a, const R *b) {
-  constexpr bool turned = holds(o.turned, place);
-  if constexpr (fresh)
-    return add_chain<n, turned>(nothing<R>, a, b);
-  else if constexpr (holds(o.added, place))
-    return old + add_chain<n, turned>(nothing<R>, a, b);
-  else
-    return add_chain<n, turned>(old, a, b);
+template <int n, element_orders o, int first, bool fresh, class V>
+ZELK_INLINE V add_real(V old, const element_parts<n, V> &a, const element_parts<n, V> &b) {
+  constexpr bool added = !fresh && holds(o.added, first); // and so are the others
+  const V sum = add_chain<n, o.turned, V, first>(fresh || added ? nothing<V>() : old, a.re, b.re);
+  return added ? old + sum : sum;
 }
 
-// The parts of n elements of a row of A, and of a column of B.
-template <int n, class R> struct element_parts { R re[n], im[n]; };
-
-template <int n, element_orders o, int place, class T, class R = real_of<T>>
-ZELK_INLINE T add_complex(T old, const element_parts<n, R> &a, const element_parts<n, R> &b) {
-  if constexpr (o.last_fused && place == 8) {
-    R re = fma(-a.im[2], b.im[2], -fma(a.im[1], b.im[1], a.im[0] * b.im[0])), im = old.im;
+template <int n, element_orders o, int first, class N, class V = real_of<N>>
+ZELK_INLINE N add_complex(N old, const element_parts<n, V> &a, const element_parts<n, V> &b) {
+  if constexpr (o.last_fused && first == 8) {
+    V re = fma(-a.im[2], b.im[2], -fma(a.im[1], b.im[1], a.im[0] * b.im[0])), im = old.im;
     constexpr int order[] = {o.last_in_turn ? 0 : 2, o.last_in_turn ? 1 : 0, o.last_in_turn ? 2 : 1};
     for (int m : order) re = fma(a.re[m], b.re[m], re);
     for (int m = 0; m < 3; ++m) im = fma(a.re[m], b.im[m], fma(a.im[m], b.re[m], im));
     return {re + old.re, im};
   } else {
-    const R real = add_chain<n, holds(o.turned, place)>(nothing<R>, a.re, b.re);
-    const R other = add_chain<n, holds(o.imaginary_turned, place)>(nothing<R>, a.im, b.im);
-    R im =
-        holds(o.exchanged, place) ? fma(a.im[0], b.re[0], a.re[0] * b.im[0]) : fma(a.re[0], b.im[0], a.im[0] * b.re[0]);
+    const auto exchange = [](V x, V y) __attribute__((always_inline)) { return choose<o.exchanged, N, first>(x, y); };
+    const V real = add_chain<n, o.turned, N, first>(nothing<V>(), a.re, b.re);
+    const V other = add_chain<n, o.imaginary_turned, N, first>(nothing<V>(), a.im, b.im);
+    V im = fma(exchange(a.im[0], a.re[0]), exchange(b.re[0], b.im[0]),
+               exchange(a.re[0], a.im[0]) * exchange(b.im[0], b.re[0]));
     im = fma(a.im[1], b.re[1], im);
     if constexpr (n == 3) im = fma(a.im[2], b.re[2], fma(a.re[1], b.im[1], im));
     im = im + a.re[n - 1] * b.im[n - 1];
-    const R re = o.first_between && place == 0 ? (real + old.re) - other : (real - other) + old.re;
+    V re = (real - other) + old.re;
+    if constexpr (o.first_between && first == 0) re = choose<at(0), N, first>((real + old.re) - other, re);
     return {re, im + old.im};
+  }
+}
+
+template <class N, int n, block_layouts l, element_orders o, int first, bool fresh, class T>
+ZELK_INLINE N add_elements(const T *a, const T *b, const T *c) {
+  const auto x = take_elements<N, n>(a, [](int i, int m) {
+    const int place = place_of<N, first>(i), row = l.c_by_columns ? place % n : place / n;
+    return l.a_by_columns ? m * n + row : row * n + m;
+  });
+  const auto y = take_elements<N, n>(b, [](int i, int m) {
+    const int place = place_of<N, first>(i), column = l.c_by_columns ? place / n : place % n;
+    return l.b_by_columns ? column * n + m : m * n + column;
+  });
+  if constexpr (is_complex<T>) {
+    const N old = fresh ? N{nothing<real_of<N>>(), nothing<real_of<N>>()} : load_lanes<N>(c + first);
+    return add_complex<n, o, first>(old, x, y);
+  } else {
+    return add_real<n, o, first, fresh>(fresh ? N{} : load<N>(c + first), x, y);
   }
 }
 
 template <class T, int n, block_layouts l, element_orders o, bool fresh>
 static void multiply_small(const T *a, const T *b, T *c, const block_shape &, bool) {
-  unrolled<n * n>([&]<int place>() __attribute__((always_inline)) {
-    constexpr int line = place / n, across = place % n, row = l.c_by_columns ? across : line,
-                  column = l.c_by_columns ? line : across;
-    const auto left = [=](int m) { return load<T>(a + (l.a_by_columns ? m * n + row : row * n + m)); };
-    const auto right = [=](int m) { return load<T>(b + (l.b_by_columns ? column * n + m : m * n + column)); };
-    if constexpr (is_complex<T>) {
-      element_parts<n, real_of<T>> x, y;
-      for (int m = 0; m < n; ++m) {
-        x.re[m] = left(m).re, x.im[m] = left(m).im;
-        y.re[m] = right(m).re, y.im[m] = right(m).im;
-      }
-      constexpr T none{nothing<real_of<T>>, nothing<real_of<T>>};
-      store(c + place, add_complex<n, o, place>(fresh ? none : load<T>(c + place), x, y));
-    } else {
-      const T x[] = {left(0), left(1), left(n - 1)}, y[] = {right(0), right(1), right(n - 1)};
-      store(c + place, add_element<n, o, place, fresh>(fresh ? T{} : load<T>(c + place), x, y));
-    }
+  constexpr int w = n == 2 ? 4 : full_lanes<lane_number<T>>, whole = n * n / w * w;
+  using N = reg<lane_number<T>, w>;
+  N sums[whole / w];
+  unrolled<whole / w>([&]<int k>() __attribute__((always_inline)) {
+    sums[k] = add_elements<N, n, l, o, k * w, fresh>(a, b, c);
   });
+  if constexpr (whole < n * n) store_lanes(c + whole, add_elements<lane_number<T>, n, l, o, whole, fresh>(a, b, c));
+  unrolled<whole / w>([&]<int k>() __attribute__((always_inline)) { store_lanes(c + k * w, sums[k]); });
 }
 
 // ---- the choice ----

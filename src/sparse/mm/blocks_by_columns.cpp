@@ -25,15 +25,15 @@ template <class T, class N, int rows> struct ending_with_beta {
   }
 };
 
-// Blocks of any size, one column after the other.
-template <class T, class N, int rows> struct by_single_columns : ending_with_beta<T, N, rows> {
+// Blocks of any size, one column after the other. They may be scaled: alpha is on them already.
+template <class T, class N, int rows, bool scaled = false> struct by_single_columns : ending_with_beta<T, N, rows> {
   static constexpr taking products = taking::singly;
   static constexpr int run = 0;
   ZELK_INLINE void add(N &sum, N a, N x, int) const {
     if constexpr (!is_complex<T> && rows == 4)
       sum = fma(a, this->alpha * x, sum);
     else
-      sum = plain_step::add<N, false>(sum, times<N>(this->alpha, a), x);
+      sum = plain_step::add<N, false>(sum, scaled ? a : times<N>(this->alpha, a), x);
   }
 };
 
@@ -128,14 +128,14 @@ private:
 };
 
 // Other blocks by rows, with 32-bit indices: a row's terms are rounded, and meet in fours.
-template <class T, class N, int rows> struct by_rounded_fours : ending_with_beta<T, N, rows> {
+template <class T, class N, int rows, bool scaled = false> struct by_rounded_fours : ending_with_beta<T, N, rows> {
   static constexpr taking products = taking::at_once;
   static constexpr int run = 0;
   int64_t size;
 
   template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
     const auto add_term = [&](N & to, int64_t k, bool) __attribute__((always_inline)) {
-      to = plain_step::add<N, true>(to, times<N>(this->alpha, a(k)), x(k));
+      to = plain_step::add<N, true>(to, scaled ? a(k) : times<N>(this->alpha, a(k)), x(k));
     };
     sum = sum_row<rounded_by_4>(0, size, one_at_a_time<N>(add_term), sum);
   }
@@ -173,6 +173,30 @@ static void multiply_tiles(int64_t start, int64_t end, const block_product<T, or
   }
 }
 
+template <class T, class N, int rows> using by_scaled_columns = by_single_columns<T, N, rows, true>;
+template <class T, class N, int rows> using by_scaled_fours = by_rounded_fours<T, N, rows, true>;
+
+// The same with alpha on the blocks first, a block row at a time: to multiply them anew for all columns takes as long
+// as the product.
+template <template <class, class, int> class Rules, template <class, class, int> class Scaled, class T, layout order>
+static void multiply_scaled(int64_t start, int64_t end, block_product<T, order> p, scalars<T> by) {
+  const T *const values = p.a.values;
+  const int64_t area = p.a.size * p.a.size;
+  int64_t most = 0; // elements of a block row
+  for (int64_t i = start; i < end; ++i) most = std::max(most, (p.a.end(i) - p.a.begin(i)) * area);
+  const bool is_small = most < 16 || most * (end - start) < 256; // memory would take longer
+  const work<T> scaled = is_small ? nullptr : obtain<T>(most);
+  if (!scaled) return multiply_tiles<Rules, 0>(start, end, p, by);
+  for (int64_t i = start; i < end; ++i) {
+    const int64_t first = p.a.begin(i) * area;
+    in_lanes<T>(0, p.a.end(i) * area - first, [&]<class N>(N, int64_t k) {
+      zelk::store_lanes(scaled.get() + k, times<N>(spread<N>(by.alpha), zelk::load_lanes<N>(values + first + k)));
+    });
+    p.a.values = scaled.get() - first;
+    multiply_tiles<Scaled, 0>(i, i + 1, p, by);
+  }
+}
+
 template <class T, class N, int rows> using by_complex_block_rows = by_complex_rows<T, N, rows, false>;
 template <class T, class N, int rows> using by_complex_block_columns = by_complex_rows<T, N, rows, true>;
 
@@ -184,9 +208,9 @@ static void multiply(int64_t start, int64_t end, const block_product<T, order> &
     if (size == 3 && p.a.column_major) return multiply_tiles<by_complex_block_columns, 3>(start, end, p, by);
     if (size == 3) return multiply_tiles<by_complex_block_rows, 3>(start, end, p, by);
     if constexpr (!wide_index) {
-      if (!p.a.column_major) return multiply_tiles<by_rounded_fours, 0>(start, end, p, by);
+      if (!p.a.column_major) return multiply_scaled<by_rounded_fours, by_scaled_fours>(start, end, p, by);
     }
-    multiply_tiles<by_single_columns, 0>(start, end, p, by);
+    multiply_scaled<by_single_columns, by_scaled_columns>(start, end, p, by);
   } else if (p.a.column_major) {
     if (size == 2) return multiply_tiles<running_through, 2>(start, end, p, by);
     if (size == 3) return multiply_tiles<running_through, 3, !wide_index>(start, end, p, by, p.c.last % 4 == 1);

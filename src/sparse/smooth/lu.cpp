@@ -18,7 +18,11 @@ template <class T> static void smooth_rows(index_t n, const T *diagonal, const T
       products_of<subtracted<plain_step>>(in_a_row<T>{values}, at_positions<T, index_t>{x, anywhere(columns)});
   const auto solve = [&](index_t i) {
     const index_t begin = anywhere(row_ptr)[i], end = anywhere(row_ptr)[i + 1];
-    finish_row(i, sum_row<order>(begin, end, terms, load<element_register<T>>(b + i)), diagonal, x);
+    const auto start = load<element_register<T>>(b + i);
+    // Every row waits for the one before. Sums of short ones are there sooner when each has a register of its own.
+    const auto rest = end - begin < 16 ? sum_row<order>(begin, end, unpacked(terms), start)
+                                       : sum_row<order>(begin, end, terms, start);
+    finish_row(i, rest, diagonal, x);
   };
   for (index_t i = 0; i < n; ++i) solve(i);
   for (index_t i = n - 1; i >= 0; --i) solve(i);
