@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <iterator>
 
 #include "core/zelk_core.h"
 #include "core/zelk_core_dft.h"
