@@ -250,7 +250,8 @@ int32_t run(dfti_node *top, void *input, void *output, bool forward, void *work,
   const int64_t to = packed && in_place ? from : top->output_distance * (forward ? spectrum : size);
   const bool is_plane = top->internal_rank > 1 && top->next->length > 1;
   if (top->n_transforms >= top->threads || !is_plane) {
-    return share_out(top, top->n_transforms, block_of(to, 1), work, [&](int64_t first, int64_t count, void *area) {
+    const int64_t block = std::max(block_of(to, 1), int64_t(top->inner ? 2 : 1)); // rows may run in pairs
+    return share_out(top, top->n_transforms, block, work, [&](int64_t first, int64_t count, void *area) {
       return driver(at(input, first, from), at(output, first, to), count, area);
     });
   }

@@ -224,6 +224,7 @@ enum dfti_flags {
   DFT_2D_ONLY = 0x02,      /* compute with the two-dimensional driver alone */
   DFT_4STEP_SINGLE = 0x04, /* a four-step node with one transform */
   DFT_4STEP_FACTOR = 0x08, /* a descriptor inside a four-step plan */
+  DFT_ABREAST = 0x10,      /* lines may run side by side, with other last bits than the node's kernel gives */
   DFT_FWD_STRIDES_SET = 0x80
 };
 enum dfti_flags2 {

@@ -106,7 +106,9 @@ template <int bits> static void multiply_each(const group_product<zelk_complex_f
   using V = typename compact<T, bits>::V;
   const E alpha = spread<E>(x.alpha);
   const V signs_a = conjugation<T, V>(x.conjugates_a), signs_b = conjugation<T, V>(x.conjugates_b);
-  each_slice<T, bits>(x.groups, [&](int64_t g, int64_t lane) {
+  constexpr int64_t slices = compact<T, bits>::width / compact<T, bits>::lanes;
+  for (int64_t s = 0; s < x.groups * slices; ++s) { // a loop within a loop would take registers from the sums
+    const int64_t g = s / slices, lane = s % slices * compact<T, bits>::lanes;
     const auto a = x.a.template at<bits>(g, lane), b = x.b.template at<bits>(g, lane),
                c = x.c.template at<bits>(g, lane);
     in_pieces<2>(0, x.n, [&]<int width>(int64_t j) {
@@ -122,7 +124,7 @@ template <int bits> static void multiply_each(const group_product<zelk_complex_f
         each_sum<height, width>([&](int h, int w) __attribute__((always_inline)) { c.set(i + h, j + w, sums[w][h]); });
       });
     });
-  });
+  }
 }
 
 // The same with terms in pairs, or spread over two or four sums that meet in the end. Nothing is fused but a last term

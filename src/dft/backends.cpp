@@ -11,8 +11,10 @@ template <int32_t (*core_commit)(dfti_node *)> static int32_t commit(const dfti_
   if (node->domain == DFT_COMPLEX && node->complex_storage == DFT_SPLIT && node->internal_rank > 1)
     return DFT_UNSUPPORTED;
   const int32_t status = core_commit(node);
-  if (!status) node->bkd = record;
-  return status;
+  if (status) return status;
+  node->bkd = record;
+  for (dfti_node *dimension = node; dimension; dimension = dimension->next) dimension->flags |= DFT_ABREAST;
+  return DFT_OK;
 }
 template <int32_t (*core_commit)(dfti_node *)>
 static constexpr dfti_bkd general = {commit<core_commit>, nullptr, nullptr};

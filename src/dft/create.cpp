@@ -70,7 +70,7 @@ void uncommit(dfti_node *node) {
   }
   node->status = DFT_NOT_COMMITTED;
   node->compute_forward = node->compute_backward = nullptr;
-  node->flags &= ~(DFT_KERNEL_ONLY | DFT_4STEP_SINGLE);
+  node->flags &= ~(DFT_KERNEL_ONLY | DFT_4STEP_SINGLE | DFT_ABREAST);
 }
 
 // An empty record: a new one, or the one at `handle` where creation is only measured.

@@ -1,4 +1,6 @@
 // Factors Q·R.
+#include <algorithm>
+
 #include "tests/compact/factors.h"
 
 namespace zelk::test {

@@ -1,6 +1,7 @@
 // Pieces of the power-of-two transforms by themselves.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <numeric>

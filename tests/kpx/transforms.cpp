@@ -1,4 +1,5 @@
 // Transforms of every kind of length, against the definition and back.
+#include <algorithm>
 #include <numeric>
 
 #include "tests/kpx/reference.h"

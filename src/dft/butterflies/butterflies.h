@@ -5,6 +5,9 @@
 // unscaled, its results in natural order. Twiddled ones multiply their inputs first.
 #pragma once
 
+#include <algorithm>
+#include <array>
+
 #include "kpx/kpx.h"
 
 namespace zelk {
@@ -24,6 +27,13 @@ template <class T> struct dft_columns {
 
 // A butterfly reads all of its inputs before it writes the first output: with equal distances, it works in place.
 template <class T> using dft_pass = void (*)(const T *in, T *out, const dft_columns<T> &columns);
+
+// Whether rows so many bytes apart, one for each position, crowd into a few sets of the caches, as they do where their
+// distance has a large power of two. The bounds are measured.
+inline bool rows_crowd(int64_t apart, int64_t rows) {
+  const int64_t power = apart & -apart;
+  return power >= 2048 && std::min(power, int64_t(1) << 20) * rows > 128 << 10;
+}
 
 template <class T> struct dft_radix_entry {
   int64_t radix;
@@ -46,5 +56,20 @@ template <class T> inline constexpr auto &dft_radix_notw_table =
     dft_radix_table<T, false, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 22, 25, 27, 32, 64>::entries;
 template <class T> inline constexpr auto &dft_radix_tw_table =
     dft_radix_table<T, true, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 18, 25, 32>::entries;
+
+// Further lengths that take a single pass, but aren't the first radix of longer ones.
+template <class T> inline constexpr auto &dft_lone_table =
+    dft_radix_table<T, false, 2, 3, 4, 5, 20, 21, 24, 28, 30, 35, 36, 40, 42, 45, 48, 56, 60, 63>::entries;
+
+// All lengths that take a single pass, each at its own place; others have no functions.
+template <class T> inline constexpr auto dft_single_pass = [] {
+  std::array<dft_radix_entry<T>, 65> entries = {};
+  for (const auto *table : {dft_radix_notw_table<T>, dft_lone_table<T>})
+    for (; table->radix; ++table) entries[table->radix] = *table;
+  return entries;
+}();
+template <class T> bool has_single_pass(int64_t n) {
+  return n < int64_t(dft_single_pass<T>.size()) && dft_single_pass<T>[n].radix != 0;
+}
 
 } // namespace zelk

@@ -12,8 +12,11 @@ void copy_group(const T *from, int64_t from_leg, T *to, int64_t to_leg, int rows
       store(to + lanes<reg<T>>, high);
     }
   } else {
-    for (int r = 0; r < rows; ++r, from += from_leg, to += to_leg)
-      for (int64_t t = 0; t < transforms; ++t) store(to + 2 * t, load<reg<T, 2>>(from + 2 * t));
+    const int64_t first = 2 * transforms >= dft_group<T> ? dft_group<T> / 2 : 0; // these fill a register
+    for (int r = 0; r < rows; ++r, from += from_leg, to += to_leg) {
+      if (first > 0) store(to, load<reg<T>>(from));
+      for (int64_t t = first; t < transforms; ++t) store(to + 2 * t, load<reg<T, 2>>(from + 2 * t));
+    }
   }
 }
 template void copy_group(const double *, int64_t, double *, int64_t, int, int64_t);

@@ -32,7 +32,7 @@ run_pass(const T *in, T *out, const dft_columns<T> &columns, bool mirrored, T *r
   using C = inum<reg<T>>;
   constexpr int64_t width = 2 * dft_group<T>, half = width / 2, bytes = 2 * sizeof(T);
   const auto [count, transforms, in_leg, in_step, out_leg, out_step, all_twiddles, scale] = columns;
-  const bool partial = transforms < dft_group<T>;
+  const bool partial = transforms < dft_group<T> && transforms != dft_group<T> / 2; // half a group fills a register
   const bool write_aside = partial || crowded(radix, out_leg * bytes);
   const int64_t used = 2 * transforms > half ? width : half;
   if (partial) std::memset(rows, 0, radix * 64);

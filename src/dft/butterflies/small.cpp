@@ -1,9 +1,13 @@
-// Butterflies of 4 to 8 points.
+// Butterflies of 2 to 8 points.
 #include "dft/butterflies/pass.h"
 
 namespace zelk {
 
+ZELK_BUTTERFLIES(2, false)
+ZELK_BUTTERFLIES(3, false)
+ZELK_BUTTERFLIES(4, false)
 ZELK_BUTTERFLIES(4, true)
+ZELK_BUTTERFLIES(5, false)
 ZELK_BUTTERFLIES(5, true)
 ZELK_BUTTERFLIES(6, false)
 ZELK_BUTTERFLIES(6, true)

@@ -1,4 +1,4 @@
-// Transforms of 3 to 8, 10 to 12, 14, 15 and 22 points, as networks over complex numbers with real factors.
+// Transforms of 2 to 8, 10 to 12, 14, 15 and 22 points, as networks over complex numbers with real factors.
 //
 // A network reads input k as x(k), each once and all before its first result. Results come alone, y(k, a), or in
 // pairs that differ in the sign of i only: y(k, a, b) is a - ib at k and a + ib at -k. The inverse transform exchanges
@@ -31,7 +31,13 @@ template <class V> ZELK_INLINE inum<V> fused(inum<V> a, lane_type<V> c, inum<V> 
 
 template <class X> using number_of = decltype(std::declval<X>()(0));
 
-// ---- 3, 4, 5 and 8 points ----
+// ---- 2, 3, 4, 5 and 8 points ----
+
+template <class X, class Y> ZELK_INLINE void transform2(const X &x, const Y &y) {
+  const auto a = x(0), b = x(1);
+  y(0, a + b);
+  y(1, a - b);
+}
 
 // What is common to the outputs of three points: 0 is `sum`, the others are half -+ i sqrt(3/4) * difference.
 template <class C> struct thirds {
@@ -295,6 +301,8 @@ template <class T, int radix> inline constexpr bool knows_direction = radix == 1
                               __VA_ARGS__;                                                                             \
                             }))
 
+ZELK_BUTTERFLY(2, transform2(x, y))
+ZELK_BUTTERFLY(3, transform3(x, y))
 ZELK_BUTTERFLY(4, transform4(x, y))
 ZELK_BUTTERFLY(5, transform5(x, y))
 ZELK_DOUBLED(6, transform3(x, y))

@@ -1,13 +1,15 @@
 // Complex data of any rank: the drivers, which run whole transforms on the calling thread, and the bodies for several.
 //
 // Rows and columns are transformed plane by plane, while the plane is in the cache, then the higher dimensions one
-// after another. The first dimension reads the input, the others work in the output.
+// after another. What fits the cache as a whole goes dimension by dimension. The first one reads the input, the others
+// work in the output.
 #include "dft/drivers/complex.h"
 
 #include <algorithm>
 
 #include "dft/engine.h"
 #include "dft/lines/lines.h"
+#include "dft/node.h"
 #include "simd/element.h"
 
 namespace zelk::dft {
@@ -35,7 +37,9 @@ template <class T> struct passes {
   where data;
   void *work;
   axis batch = {1, {}}; // transforms that lie inside each other, and are done together
-  line_buffer buffer = {};
+  line_buffer buffer;
+
+  passes(where data, void *work) : data(data), work(work) {}
 
   line_set line(const T *p, int64_t stride, const dfti_node *node) const {
     return lines<T>(p, stride, 0, node->length);
@@ -70,17 +74,22 @@ template <class T> struct passes {
     return DFT_OK;
   }
 
-  // The lines along one dimension, in place in the output, for `range` indices of the last other one.
-  int32_t lines_along(T *output, dfti_node *dimension, int64_t range, dfti_kernel *kernel, dfti_node *top) {
-    if (dimension->length < 2) return DFT_OK;
+  // The lines along one dimension for `range` indices of the last other one. The first dimension reads the input.
+  int32_t lines_along(const T *input, T *output, dfti_node *dimension, int64_t range, dfti_kernel *kernel,
+                      dfti_node *top) {
+    const bool first = dimension == top;
+    if (!first && dimension->length < 2) return DFT_OK;
     line_axes axes;
-    axes.add(batch.count, batch.apart.to);
+    const auto add = [&](int64_t count, strides apart) { axes.add(count, first ? apart.from : apart.to, apart.to); };
+    add(batch.count, batch.apart);
     for (const dfti_node *node = top; node; node = node->next) {
       if (node == dimension) continue;
       const bool last = !node->next || (node->next == dimension && !dimension->next);
-      axes.add(last ? range : node->length, strides_of(node, data).to);
+      add(last ? range : node->length, strides_of(node, data));
     }
-    return run_grid(buffer, {kernel, dimension, work}, axes, line(output, strides_of(dimension, data).to, dimension));
+    const strides step = strides_of(dimension, data);
+    const line_set to = line(output, step.to, dimension);
+    return run_grid(buffer, {kernel, dimension, work}, axes, first ? line(input, step.from, dimension) : to, to);
   }
 };
 
@@ -114,7 +123,7 @@ int32_t transform(dfti_node *top, kpx_dir dir, where data, void *input, void *ou
 
   const T *from = static_cast<const T *>(input);
   T *to = static_cast<T *>(output);
-  passes<T> pass = {data, work};
+  passes<T> pass(data, work);
   if (!top->next) {
     return run_lines(pass.buffer, {kernel, top, work}, count, lines<T>(from, first.from, distance.from, top->length),
                      lines<T>(to, first.to, distance.to, top->length));
@@ -125,11 +134,13 @@ int32_t transform(dfti_node *top, kpx_dir dir, where data, void *input, void *ou
     count = 1;
   }
   dfti_node *const last = last_of(top);
+  const bool cached = is_small(top, top->total_length * pass.batch.count * int64_t(sizeof(T)));
   for (int64_t i = 0; i < count; ++i) {
-    int32_t status = pass.planes(from, to, last, last->length, kernel, complex_kernel<R>(top->next, dir), top);
-    for (dfti_node *node = top->next->next; node && !status; node = node->next) {
+    int32_t status = DFT_OK;
+    if (!cached) status = pass.planes(from, to, last, last->length, kernel, complex_kernel<R>(top->next, dir), top);
+    for (dfti_node *node = cached ? top : top->next->next; node && !status; node = node->next) {
       const int64_t range = node == last ? last->prev->length : last->length;
-      status = pass.lines_along(to, node, range, complex_kernel<R>(node, dir), top);
+      status = pass.lines_along(from, to, node, range, complex_kernel<R>(node, dir), top);
     }
     if (status) return status;
     from += distance.from;
@@ -149,20 +160,20 @@ template <class T> int32_t vectors(const void *input, void *output, int64_t coun
 
 template <class T> int32_t planes(where data, const void *input, void *output, int64_t range, dfti_kernel *kernel1,
                                   dfti_kernel *kernel2, dfti_node *top, void *work) {
-  return passes<T>{data, work}.planes(static_cast<const T *>(input), static_cast<T *>(output), last_of(top), range,
-                                      kernel1, kernel2, top);
+  return passes<T>(data, work)
+      .planes(static_cast<const T *>(input), static_cast<T *>(output), last_of(top), range, kernel1, kernel2, top);
 }
 
 template <class T> int32_t lines_along(where data, void *output, int64_t range, dfti_node *top, dfti_kernel *kernel,
                                        dfti_node *dimension, void *work) {
   if (range <= 0) return DFT_OK;
-  return passes<T>{data, work}.lines_along(static_cast<T *>(output), dimension, range, kernel, top);
+  return passes<T>(data, work).lines_along(nullptr, static_cast<T *>(output), dimension, range, kernel, top);
 }
 
 template <class T> int32_t plane(const void *input, void *output, strides first, strides second, dfti_kernel *kernel1,
                                  dfti_kernel *kernel2, dfti_node *node, void *work) {
-  return passes<T>{where::both, work}.plane(static_cast<const T *>(input), static_cast<T *>(output), first, second,
-                                            kernel1, kernel2, node);
+  return passes<T>(where::both, work)
+      .plane(static_cast<const T *>(input), static_cast<T *>(output), first, second, kernel1, kernel2, node);
 }
 
 } // namespace

@@ -11,6 +11,7 @@
 
 #include "dft/engine.h"
 #include "dft/lines/lines.h"
+#include "dft/node.h"
 #include "dft/spectrum.h"
 
 namespace zelk::dft {
@@ -62,10 +63,13 @@ template <class R> struct real_passes {
   dfti_node *node[most_dimensions];
   int64_t length[most_dimensions];       // or a thread's share of one
   line_buffer staging = {}, buffer = {}; // the largest is released last: it is the one that the core library keeps
+  bool paired;                           // rows, which no threads share out one by one
 
   // `shared`, if given, is a dimension of which there are only `range` indices.
   real_passes(dfti_node *top, int64_t count, void *work, const dfti_node *shared = nullptr, int64_t range = 0)
-      : top(top), work(work), count(count) {
+      : top(top), work(work), count(count),
+        paired(top->inner || (top->next && top->conj_even_storage == DFT_PAIRS &&
+                              is_small(top, top->total_length * top->n_transforms * int64_t(sizeof(R))))) {
     for (dfti_node *next = top; next && rank < most_dimensions; next = next->next) {
       if (rank >= 2 && next->length == 1) continue;
       node[rank] = next;
@@ -119,7 +123,7 @@ template <class R> struct real_passes {
                dfti_kernel *kernel) {
     line_axes axes = transforms(a, b);
     if (rank > 1) axes.add(length[1], a.stride[1], b.stride[1]);
-    return run_grid(buffer, {kernel, top, work}, axes, from, to);
+    return run_grid(buffer, {kernel, top, work, false, paired && (count == 1 || rank == 1)}, axes, from, to);
   }
 
   line_set reals(const real_array<R> &a, int64_t n) const { return lines<R>(a.p, a.stride[0], 0, n); }

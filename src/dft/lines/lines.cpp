@@ -1,9 +1,12 @@
 #include "dft/lines/lines.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 
 #include "dense/copies.h"
-#include "kpx/kpx.h"
+#include "dft/butterflies/butterflies.h"
+#include "dft/engine.h"
 
 namespace zelk::dft {
 
@@ -59,6 +62,13 @@ void copy_to_crowded(int64_t count, int64_t length, line_set to, line_set from) 
   }
 }
 
+void copy_out(int64_t count, int64_t length, const line_set &to, const line_set &from) {
+  if (is_crowded(to) && to.distance > 0 && to.distance < 64)
+    copy_to_crowded(count, length, to, from);
+  else
+    copy(count, length, to, from);
+}
+
 enum class way { in, out };
 
 // Between a caller's lines and the buffer's, which lie `room` bytes apart.
@@ -73,10 +83,8 @@ void move(way where, int64_t count, const line_set &outside, char *block, int64_
   for (int part = 0; part < (apart ? 2 : 1); ++part) {
     if (where == way::in)
       copy(count, outside.length, inside, other);
-    else if (is_crowded(other) && other.distance > 0 && other.distance < 64)
-      copy_to_crowded(count, outside.length, other, inside);
     else
-      copy(count, outside.length, other, inside);
+      copy_out(count, outside.length, other, inside);
     inside.p += inside.imaginary;
     other.p += other.imaginary;
   }
@@ -106,12 +114,76 @@ int64_t lines_a_block(const line_set &from, const line_set &to, int64_t room) {
   return many * one;
 }
 
+// ---- short complex lines, side by side in the lanes of registers ----
+
+template <class T> struct short_lines {
+  static constexpr int64_t group = dft_group<T>, size = 2 * sizeof(T);
+  dft_pass<T> pass;
+  T scale;
+
+  // Without a pass where lines have to go one by one.
+  explicit short_lines(const line_kernel &kernel) : pass(), scale() {
+    dfti_node *const node = kernel.node;
+    for (kpx_dir dir : {kpx_dir::fwd, kpx_dir::inv}) {
+      if (kernel.run != complex_kernel<T>(node, dir) || !has_single_pass<T>(node->length)) continue;
+      const dft_radix_entry<T> &entry = dft_single_pass<T>[node->length];
+      pass = dir == kpx_dir::fwd ? entry.forward : entry.backward;
+      scale = T(dir == kpx_dir::fwd ? node->fwd_scale_d : node->bwd_scale_d);
+    }
+  }
+
+  static bool fits(const line_set &set) {
+    return set.distance == size && set.step % size == 0 && !rows_crowd(set.step, set.length);
+  }
+
+  void run(int64_t count, const char *in, int64_t in_step, char *out, int64_t out_step) const {
+    const auto some = [&](int64_t first, int64_t groups, int64_t width) {
+      pass(reinterpret_cast<const T *>(in + size * first), reinterpret_cast<T *>(out + size * first),
+           {groups, width, in_step / size, group, out_step / size, group, nullptr, scale});
+    };
+    const int64_t whole = count / group * group;
+    if (whole > 0) some(0, whole / group, group);
+    if (whole < count) some(whole, 1, count - whole);
+  }
+
+  void run(int64_t count, line_set from, line_set to) const {
+    if (fits(from) && fits(to)) return run(count, from.p, from.step, to.p, to.step);
+    constexpr int64_t half = group / 2; // rows of the buffer are filled up to whole registers, with zeros
+    alignas(64) char block[16 << 10];
+    const int64_t most = int64_t(sizeof block) / (size * from.length) / half * half;
+    for (int64_t left = count; left > 0; left -= most) {
+      const int64_t some = std::min(left, most), width = (some + half - 1) / half * half, row = size * width;
+      line_set inside = from;
+      inside.p = block;
+      inside.distance = size;
+      inside.step = row;
+      for (int64_t k = 1; k <= from.length && some < width; ++k) std::memset(block + row * k - 32, 0, 32);
+      copy(some, from.length, inside, from);
+      run(width, block, row, block, row);
+      copy_out(some, from.length, to, inside);
+      from.p += some * from.distance;
+      to.p += some * to.distance;
+    }
+  }
+};
+
 } // namespace
 
 int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t count, const line_set &from,
                   const line_set &to) {
   if (count <= 0) return DFT_OK;
-  if (runs_in_place(kernel, from) && runs_in_place(kernel, to)) {
+  const bool in_place = runs_in_place(kernel, from) && runs_in_place(kernel, to);
+  if (!from.imaginary && !to.imaginary && kernel.node && (kernel.node->inner || kernel.node->flags & DFT_ABREAST)) {
+    // Where lines are consecutive, moving them costs doubles and powers of two as much as it gains.
+    const bool gains = !in_place || from.length < 16 || !std::has_single_bit(uint64_t(from.length));
+    if (const short_lines<float> all(kernel); all.pass && gains) return all.run(count, from, to), DFT_OK;
+    if (const short_lines<double> all(kernel); all.pass && !in_place) return all.run(count, from, to), DFT_OK;
+    if (kernel.paired && in_place) {
+      const int32_t status = run_paired(kernel, count, from, to);
+      if (status != DFT_DECLINED) return status;
+    }
+  }
+  if (in_place) {
     const int64_t bytes = from.length * from.element;
     const bool far = count * bytes > 2 << 20; // beyond the second cache
     for (int64_t i = 0; i < count; ++i) {
@@ -154,6 +226,11 @@ struct line_grid {
   line_set from, to;
   int64_t count = 1;
 
+  // Written out: the compiler would first fill the record with zeros.
+  line_grid(line_buffer &buffer, const line_kernel &kernel, const line_axes &axes, const line_set &from,
+            const line_set &to)
+      : buffer(buffer), kernel(kernel), axes(axes), from(from), to(to) {}
+
   // Takes the axis with the closest lines, and those that continue it.
   void take_closest() {
     line_axes::entry *const axis = axes.axis;
@@ -193,7 +270,7 @@ struct line_grid {
 int32_t run_grid(line_buffer &buffer, const line_kernel &kernel, const line_axes &axes, const line_set &from,
                  const line_set &to) {
   if (axes.used == 0) return run_lines(buffer, kernel, 1, from, to);
-  line_grid grid{buffer, kernel, axes, from, to};
+  line_grid grid(buffer, kernel, axes, from, to);
   grid.take_closest();
   return grid.run(grid.axes.used, grid.from, grid.to);
 }

@@ -50,7 +50,8 @@ struct line_kernel {
   dfti_kernel *run;
   dfti_node *node;
   void *work;
-  bool split = false; // it takes the address of a dfti_split for each array
+  bool split = false;  // it takes the address of a dfti_split for each array
+  bool paired = false; // real lines 2i and 2i + 1 may go as one complex line: all are rows of one array
 };
 
 // Memory for a block of lines. It is obtained when the first lines need it and serves all that follow. A few short ones
@@ -82,6 +83,9 @@ int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t count,
 inline int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t count, const line_set &data) {
   return run_lines(buffer, kernel, count, data, data);
 }
+
+// The same for consecutive numbers, in pairs. Declines kernels that aren't the node's real ones, and long lines.
+int32_t run_paired(const line_kernel &kernel, int64_t count, const line_set &from, const line_set &to);
 
 // Directions in which lines repeat: dimensions, a batch, a thread's share of one. Strides are those of either side.
 struct line_axes {

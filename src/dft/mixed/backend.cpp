@@ -10,9 +10,11 @@ namespace zelk::dft {
 
 static bool takes(const dfti_node *node) {
   mixed_factors factors;
+  const int64_t length = node->idims.entries[0].length;
   return node->domain == DFT_COMPLEX && node->complex_storage == DFT_PAIRS && node->idims.count <= 1 &&
          node->ibatch.count == 1 && node->ibatch.entries[0].input_stride == 1 &&
-         node->ibatch.entries[0].output_stride == 1 && find_mixed_factors(node->idims.entries[0].length, &factors);
+         node->ibatch.entries[0].output_stride == 1 &&
+         (find_mixed_factors(length, &factors) || (node->inner && has_single_pass<float>(length)));
 }
 
 // Working memory up to this size lies on the stack.

@@ -21,13 +21,6 @@ template <class T, int n> static mixed_pass<T> pass_of(const dft_radix_entry<T> 
   return {radix, found.forward, found.backward, nullptr};
 }
 
-// Whether a group's rows, one for each position, crowd into a few sets of the caches, as they do where their distance
-// has a large power of two. The bounds are measured.
-template <class T> static bool crowds(int64_t stride, int64_t length) {
-  const int64_t apart = stride * int64_t(2 * sizeof(T)), power = apart & -apart;
-  return power >= 2048 && std::min(power, int64_t(1) << 20) * length > 128 << 10;
-}
-
 // Fewer threads than asked for where there is little to do, or where groups would be shared by some of them only.
 template <class T> static int32_t threads_for(const dfti_node *node, const mixed_plan<T> &plan) {
   const int64_t groups = (plan.transforms + dft_group<T> - 1) / dft_group<T>;
@@ -52,13 +45,18 @@ template <class T> static mixed_plan<T> outline(const dfti_node *node) {
   plan.transforms = node->ibatch.entries[0].length;
   plan.fwd_scale = T(node->forward_scale);
   plan.bwd_scale = T(node->backward_scale);
+  // Where only the transform counts, and not its last bits, one pass does for many short lengths.
+  if (node->inner && has_single_pass<T>(plan.length)) factors = {plan.length, 1, {int32_t(plan.length), 1, 1}};
   plan.passes = factors.passes;
-  plan.pass[0] = pass_of(dft_radix_notw_table<T>, factors.radix[0]);
+  const dft_radix_entry<T> &first = dft_single_pass<T>[factors.radix[0]];
+  plan.pass[0] = {first.radix, first.forward, first.backward, nullptr};
   for (int i = 1; i < 3; ++i) {
     plan.pass[i].radix = 1;
     if (i < factors.passes) plan.pass[i] = pass_of(dft_radix_tw_table<T>, factors.radix[i]);
   }
-  const bool crowded = crowds<T>(plan.in_stride, plan.length) || crowds<T>(plan.out_stride, plan.length);
+  constexpr int64_t size = 2 * sizeof(T);
+  const bool crowded =
+      rows_crowd(size * plan.in_stride, plan.length) || rows_crowd(size * plan.out_stride, plan.length);
   if (crowded && plan.transforms >= most_aside * dft_group<T>) plan.groups_aside = most_aside;
   return plan;
 }

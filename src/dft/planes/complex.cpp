@@ -16,21 +16,24 @@ struct planes_plan {
   bool one_by_one;    // planes are fewer than threads, so all threads compute each
   dfti_node *rows;    // of a plane, from the input to the output
   dfti_node *last[3]; // along the second to fourth dimension, lines that begin in one row of the output, in place
+  bool whole_planes;  // from the third dimension on they begin in one plane, which has no gaps
 };
 
 // ---- computing ----
 
-// Planes (dimension 1), or bundles of lines along a later dimension that begin in one row: a transform has so many.
-static int64_t bundles(const dfti_node *node, int dimension) {
+// Planes (dimension 1), or bundles of lines along a later dimension, which begin at the indices from dimension `inner`
+// on: a transform has so many.
+static int64_t bundles(const dfti_node *node, int dimension, int inner) {
   int64_t count = 1;
-  for (int k = 1; k < node->internal_rank; ++k) count *= k == dimension ? 1 : node->idims.entries[k].length;
+  for (int k = inner; k < node->internal_rank; ++k) count *= k == dimension ? 1 : node->idims.entries[k].length;
   return count;
 }
 
 // Where one of them begins, counted through all transforms.
-template <int64_t dfti_dim::*stride> static int64_t start_of(const dfti_node *node, int dimension, int64_t bundle) {
+template <int64_t dfti_dim::*stride>
+static int64_t start_of(const dfti_node *node, int dimension, int inner, int64_t bundle) {
   int64_t start = 0;
-  for (int k = 1; k < node->internal_rank; ++k) {
+  for (int k = inner; k < node->internal_rank; ++k) {
     if (k == dimension) continue;
     const dfti_dim &dim = node->idims.entries[k];
     start += bundle % dim.length * (dim.*stride);
@@ -49,11 +52,12 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   const auto run = [&](dfti_node *inner, void *from, void *to) {
     return (inner->*direction)(inner, from, to, nullptr, nullptr, nullptr);
   };
+  const auto inner = [&](int dimension) { return dimension > 1 && plan.whole_planes ? 2 : 1; };
   const auto transform = [&](int dimension, int64_t first, int64_t end) -> int32_t {
     for (int64_t i = first; i < end; ++i) {
-      void *const to = element(y, start_of<&dfti_dim::output_stride>(node, dimension, i), size);
+      void *const to = element(y, start_of<&dfti_dim::output_stride>(node, dimension, inner(dimension), i), size);
       if (dimension == 1) {
-        void *const from = element(x, start_of<&dfti_dim::input_stride>(node, dimension, i), size);
+        void *const from = element(x, start_of<&dfti_dim::input_stride>(node, dimension, 1, i), size);
         if (const int32_t status = run(plan.rows, from, in_place ? nullptr : to)) return status;
       }
       if (const int32_t status = run(plan.last[dimension - 1], to, nullptr)) return status;
@@ -66,7 +70,7 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
     return share_out(node, plan.threads, transforms, 1, [&](int64_t first, int64_t end) -> int32_t {
       for (int64_t t = first; t < end; ++t) {
         for (int k = 1; k < node->internal_rank; ++k) {
-          const int64_t count = bundles(node, k);
+          const int64_t count = bundles(node, k, inner(k));
           if (const int32_t status = transform(k, t * count, (t + 1) * count)) return status;
         }
       }
@@ -75,7 +79,7 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   }
   for (int k = 1; k < node->internal_rank; ++k) {
     const int64_t threads = k == 1 && plan.one_by_one ? 1 : plan.threads;
-    const int32_t status = share_out(node, threads, transforms * bundles(node, k), 1,
+    const int32_t status = share_out(node, threads, transforms * bundles(node, k, inner(k)), 1,
                                      [&](int64_t first, int64_t end) { return transform(k, first, end); });
     if (status) return status;
   }
@@ -133,8 +137,10 @@ template <class T, int rank> static int32_t make_plan(dfti_node *node, planes_pl
   const dfti_dim *const dim = node->idims.entries;
   int64_t numbers = node->n_transforms;
   for (int k = 0; k < rank; ++k) numbers *= dim[k].length;
-  plan->threads = is_small(node, numbers * int64_t(2 * sizeof(T))) ? 1 : node->threads;
-  plan->one_by_one = node->n_transforms * bundles(node, 1) < plan->threads;
+  const bool small = is_small(node, numbers * int64_t(2 * sizeof(T)));
+  plan->threads = small ? 1 : node->threads;
+  plan->one_by_one = node->n_transforms * bundles(node, 1, 1) < plan->threads;
+  plan->whole_planes = small && dim[1].output_stride == dim[0].length;
   const int32_t threads = plan->one_by_one ? int32_t(plan->threads) : 1;
 
   int32_t status = make_inner(&plan->rows, node->precision, DFT_COMPLEX,
@@ -150,7 +156,7 @@ template <class T, int rank> static int32_t make_plan(dfti_node *node, planes_pl
                         {.length = dim[k].length,
                          .input_stride = dim[k].output_stride,
                          .output_stride = dim[k].output_stride,
-                         .transforms = dim[0].length,
+                         .transforms = dim[0].length * (k > 1 && plan->whole_planes ? dim[1].length : 1),
                          .input_distance = 1,
                          .output_distance = 1,
                          .forward_scale = scales ? node->forward_scale : 1,

@@ -4,6 +4,7 @@
 #include "dft/backends.h"
 #include "dft/compute.h"
 #include "dft/install.h"
+#include "dft/lines/lines.h"
 #include "dft/spectrum.h"
 
 namespace zelk::dft {
@@ -29,6 +30,16 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   });
 }
 
+// Rows of another backend's array, two at a time.
+template <class T, kpx_dir dir>
+static int32_t compute_rows(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
+  const int64_t in_unit = dir == kpx_dir::fwd ? 1 : 2, out_unit = 3 - in_unit;
+  const line_set from = lines<T>(input, 1, in_unit * node->input_distance, node->length);
+  const line_set to = lines<T>(output ? output : input, 1, out_unit * node->output_distance, node->length);
+  const int32_t status = run_paired({real_kernel<T>(node, dir), node, nullptr}, node->n_transforms, from, to);
+  return status == DFT_DECLINED ? compute<T, dir>(node, input, output, nullptr, nullptr, nullptr) : status;
+}
+
 template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node) {
   const dfti_dim &dim = node->idims.entries[0];
   if (node->arena || node->domain != DFT_REAL || !is_whole(node) || node->idims.count != 1 || node->ibatch.count != 1 ||
@@ -40,8 +51,9 @@ template <class T> static int32_t commit(const dfti_bkd *record, dfti_node *node
   if (const int32_t status = set_engine_kernels<T, kpx_data::real>(node, node)) return status;
   node->max_work_size = node->work_size;
   node->threads = 1;
-  node->compute_forward = compute<T, kpx_dir::fwd>;
-  node->compute_backward = compute<T, kpx_dir::inv>;
+  const bool rows = node->inner && node->conj_even_storage == DFT_PAIRS;
+  node->compute_forward = rows ? compute_rows<T, kpx_dir::fwd> : compute<T, kpx_dir::fwd>;
+  node->compute_backward = rows ? compute_rows<T, kpx_dir::inv> : compute<T, kpx_dir::inv>;
   node->layout_mode = node->placement == DFT_IN_PLACE ? 1 : 2;
   node->status = DFT_COMMITTED;
   return DFT_OK;

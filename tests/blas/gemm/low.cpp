@@ -1,4 +1,5 @@
 // Products in half precision, bfloat16 and the 8-bit formats.
+#include <algorithm>
 #include <xmmintrin.h>
 
 #include <cmath>

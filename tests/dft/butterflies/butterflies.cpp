@@ -1,4 +1,4 @@
-// Every butterfly of both tables: against the definition, and itself in other layouts, directions and places.
+// Every butterfly of all tables: against the definition, and itself in other layouts, directions and places.
 #include "dft/butterflies/butterflies.h"
 
 #include <gtest/gtest.h>
@@ -67,7 +67,8 @@ template <class T> layout columns(int64_t radix, int64_t count) {
 }
 
 template <class T, class Check> void for_each_butterfly(const Check &check) {
-  for (const auto *e = dft_radix_notw_table<T>; e->radix; ++e) check(*e, false);
+  for (const auto *table : {dft_radix_notw_table<T>, dft_lone_table<T>})
+    for (const auto *e = table; e->radix; ++e) check(*e, false);
   for (const auto *e = dft_radix_tw_table<T>; e->radix; ++e) check(*e, true);
 }
 
