@@ -1,4 +1,6 @@
 // The core library's other forms of a matrix.
+#include <algorithm>
+
 #include "core/zelk_core_sparse.h"
 #include "tests/sparse/matrices.h"
 

@@ -1,4 +1,6 @@
 // Sums of partial results: which elements are added, and in which order. All types are sums of real numbers.
+#include <algorithm>
+
 #include <gtest/gtest.h>
 
 #include "simd/width.h"

@@ -1,4 +1,6 @@
 // Rows of alpha·A + B, against a plain model of their order and rounding.
+#include <algorithm>
+
 #include "sparse/kernels.h"
 #include "tests/sparse/matrices.h"
 #include "tests/support/steps.h"

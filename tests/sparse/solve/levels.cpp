@@ -1,5 +1,7 @@
 // Solves with prepared matrices of several shapes: who helps changes nothing, and what isn't finite stays among the
 // rows that depend on it.
+#include <algorithm>
+
 #include "core/zelk_core_sparse.h"
 #include "tests/sparse/matrices.h"
 
