@@ -1,10 +1,13 @@
 // Products of a handle's matrix with a dense one.
+#include <cstring>
+
 #include "core/sparse/layouts.h"
 #include "core/sparse/solves.h"
 #include "dense/copies.h"
 #include "frame/work.h"
-#include "rounding/products.h"
+#include "rounding/scaling.h"
 #include "sparse/kernels.h"
+#include "sparse/mv/lines.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -113,11 +116,83 @@ template <class T> static sparse_status multiply_apart(sparse_handle &a, const d
   return status;
 }
 
+// What a matrix's lines add to elements of y anywhere, for vectors that lie side by side. x and y count from its base.
+template <class T, mv_form form> __attribute__((noinline)) static void
+add_lines(mv_case me, csr_matrix<T> a, int64_t lines, rows_of_x<T> x, rows_of_y<T> y) {
+  if (std::is_same_v<T, double>) me.conj_own = me.conj_spread = false; // nothing is computed differently
+  for (int64_t i = 0; i < lines; ++i) {
+    const csr_row<T> row = a.row(i);
+    const index_t own = index_t(i + a.first_column);
+    a.prefetch_behind(row);
+    prefetch_behind(x.element(own + rows_ahead, 0), y.last, 0);
+    plain_lines::each_width<T>(
+        0, y.last, [=]<class V>(V, int64_t k) __attribute__((always_inline)) {
+          const rows_of_x<T> from{x.at + k, x.ld};
+          const rows_of_y<T> to{y.at + k, y.ld};
+          if constexpr (form == mv_form::mirror)
+            mirror_line<V, T>(me, row, own, from, to);
+          else
+            scatter_line<V, T>(me, row, own, from, to);
+        });
+  }
+}
+
+// Products of CSR and CSC matrices whose entries add to elements of C anywhere. Columns go side by side, so that an
+// entry is read once for all of them, and each is rounded as by itself.
+template <class T, layout order>
+static sparse_status multiply_abreast(const sparse_handle &a, mv_case me, const dense_product<T> &p) {
+  constexpr bool turns = order == layout::column_major; // a register of columns at a time
+  constexpr int64_t some = 32 / sizeof(T);
+  const sparse_matrix_data &m = *a.data;
+  const bool transposed = p.operation != sparse_as_is;
+  const int64_t rows = transposed ? a.cols : a.rows, turned = turns ? (transposed ? a.rows : a.cols) : 0;
+  const int64_t groups = (p.columns + some - 1) / some, parts = std::min<int64_t>(threads_for(a, m, p.columns), groups);
+  const int64_t width = turns ? some : (groups + parts - 1) / parts * some;
+  const work<T> memory = obtain<T>((rows + turned) * width * parts);
+  if (!memory) return sparse_alloc_failed;
+  on_parts(parts, [&](int part) {
+    T *const sums = memory.get() + part * (rows + turned) * width, *const b = sums + rows * width;
+    for (int64_t j = part * width; j < p.columns; j += parts * width) {
+      // The last columns take some before them along, which come out the same: whole registers are faster.
+      const int64_t first = std::max<int64_t>(0, std::min(j, p.columns - width));
+      const int64_t count = std::min(width, p.columns - first);
+      rows_of_x<T> x{p.b + first, p.ldb};
+      if (turns) {
+        copy_block<output::buffer>(count, turned, strided<T>(b, 1, width),
+                                   strided<const T>(p.b + first * p.ldb, p.ldb));
+        x = {b, width};
+      }
+      std::memset(static_cast<void *>(sums), 0, rows * width * sizeof(T));
+      const auto add = me.form == mv_form::mirror ? add_lines<T, mv_form::mirror> : add_lines<T, mv_form::scatter>;
+      add(me, {static_cast<const T *>(m.values), m.col_indx, m.rows_start, m.rows_end, m.base}, lines(a.format, m),
+          {x.at - m.base * x.ld, x.ld}, {sums - m.base * width, width, 0, count});
+      const dense_columns<T, order> c{p.c, p.ldc};
+      for (int64_t i = 0; i < rows; ++i) {
+        each_register<T>(j - first, count, [&]<class V>(V, int64_t k) {
+          const V s = load<V>(sums + i * width + k);
+          c.store_row(i, first + k,
+                      is_zero(p.beta) ? scaled_entry(p.alpha, s)
+                                      : scaled_sum<scaling_order::y_alpha_s>(p.alpha, s, p.beta,
+                                                                             c.template load_row<V>(i, first + k)));
+        });
+      }
+    }
+  });
+  return sparse_success;
+}
+
 template <class T> static sparse_status multiply(sparse_handle &a, const dense_product<T> &p) {
   const int32_t operation = is_complex<T> || p.operation == sparse_as_is ? p.operation : int32_t(sparse_transposed);
   // The conjugates of a CSC matrix aren't kept as it is stored.
-  if (p.descr.type != sparse_general || (a.format == sparse_csc && operation == sparse_conjugate_transposed))
-    return multiply_apart(a, p);
+  const bool takes_rows =
+      p.descr.type == sparse_general && (a.format != sparse_csc || operation != sparse_conjugate_transposed);
+  // Entries that add to rows anywhere do so, unless there is a transposed form, or it is worth making for many columns.
+  const mv_case me = find_mv_case(a.format == sparse_csc, p.operation, p.descr);
+  const bool spreads = me.form == mv_form::mirror || (me.form == mv_form::scatter && !a.has_prepared_data_t);
+  if (a.format != sparse_bsr && spreads && (takes_rows ? p.columns * sizeof(T) <= 128 : p.columns >= 4))
+    return p.layout == sparse_row_major ? multiply_abreast<T, layout::row_major>(a, me, p)
+                                        : multiply_abreast<T, layout::column_major>(a, me, p);
+  if (!takes_rows) return multiply_apart(a, p);
   rows_of_matrix rows;
   if (const sparse_status status = find_rows(a, operation, rows)) return status;
   multiply_rows(a, rows, p);

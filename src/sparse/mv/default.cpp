@@ -1,9 +1,7 @@
 // Products of any matrix with a vector, straight from the arrays of a handle. One call works a range of lines.
 #include "rounding/scaling.h"
-#include "rounding/steps.h"
 #include "simd/unrolled.h"
-#include "sparse/mv/cases.h"
-#include "storage/row_terms.h"
+#include "sparse/mv/lines.h"
 #include "storage/short_complex_rows.h"
 #include "storage/spread_rows.h"
 #include "zelk_avx2/sparse_mv.h"
@@ -103,71 +101,26 @@ template <class T, mv_case me> static void scale_by_diagonal(mv_job<T> job) {
 
 // ---- elements anywhere ----
 
-template <bool conj, class T, class E> ZELK_INLINE E add_spread(E y, E value, E x) {
-  return conj ? conjugated_step::add<T, false>(y, value, x) : plain_step::add<T, false>(y, x, value);
-}
-
 template <class T, mv_case me> static void scatter_lines(mv_job<T> job) {
   using E = element_register<T>;
   const index_t base = job.a.first_column;
-  T *const y = job.y - base;
   if constexpr (used_part(me) == part::all)
     return spread_rows(
-        job.begin, job.end, job.a, anywhere(y), [=](int64_t i) { return load<E>(job.x + i); },
-        [](E old, E value, E own_x) { return add_spread<me.conj_spread, T>(old, value, own_x); });
+        job.begin, job.end, job.a, anywhere(job.y - base), [=](int64_t i) { return load<E>(job.x + i); },
+        [](E old, E value, E own_x) { return add_spread<T>(me, old, value, own_x); });
   for (int64_t i = job.begin; i < job.end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
-    const E own_x = load<E>(job.x + i);
-    for (int64_t p = row.begin; p < row.end; ++p) {
-      const index_t column = row.columns[p];
-      if (!lies_in<used_part(me)>(column, index_t(i + base))) continue;
-      store(y + column, add_spread<me.conj_spread, T>(load<E>(y + column), load<E>(row.values + p), own_x));
-    }
-    if (me.unit) store(job.y + i, load<E>(job.y + i) + own_x);
+    scatter_line<E, T>(me, row, index_t(i + base), {job.x - base, 1}, {job.y - base, 1});
   }
 }
 
-// The diagonal of a Hermitian matrix is real.
 template <class T, mv_case me> static void mirror_lines(mv_job<T> job) {
-  using E = element_register<T>;
-  constexpr bool hermitian = me.conj_own != me.conj_spread;
-  constexpr part strict = me.side == mv_side::lower ? part::below : part::above;
-  using own_step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
   const index_t base = job.a.first_column;
-  const T *const x = job.x - base;
-  T *const y = job.y - base;
   for (int64_t i = job.begin; i < job.end; ++i) {
     const csr_row<T> row = job.a.row(i);
     job.a.prefetch_behind(row);
-    const index_t own = index_t(i + base);
-    const E own_x = load<E>(x + own);
-    E sum{};
-    for (int64_t p = row.begin; p < row.end; ++p) {
-      const index_t column = row.columns[p];
-      const E value = load<E>(row.values + p);
-      if (lies_in<strict>(column, own)) {
-        if constexpr (me.conj_spread)
-          store(y + column, conjugated_step::add<T, false>(load<E>(y + column), value, own_x));
-        else
-          store(y + column, add_whole_product<T>(load<E>(y + column), own_x, value));
-        sum = own_step::template add<T, false>(sum, value, load<E>(x + column));
-      } else if (!me.unit && column == own) {
-        if constexpr (!hermitian)
-          sum = own_step::template add<T, false>(sum, value, own_x);
-        else if constexpr (is_complex<T>)
-          sum = fma(real_parts(value), own_x, sum);
-        else
-          sum = fma(value, own_x, sum);
-      }
-    }
-    const E old = load<E>(y + own);
-    if (!me.unit)
-      store(y + own, old + sum);
-    else if (std::is_same_v<T, zelk_complex_float>)
-      store(y + own, (old + sum) + own_x);
-    else
-      store(y + own, old + (sum + own_x));
+    mirror_line<element_register<T>, T>(me, row, index_t(i + base), {job.x - base, 1}, {job.y - base, 1});
   }
 }
 

@@ -32,8 +32,9 @@ template <class T> struct dense_arguments {
 
 template <class T, int base> using product_of_base = block_product<T, dense_arguments<T>::template order<base>>;
 
-// How a term joins C: all products fused, or half of them, with the entry rounded as well; or it is taken away.
-enum class term { fused, half_fused, taken };
+// How a term joins C: all products fused, or half of them, with the entry rounded as well; or it is taken away. Eight
+// real ones may meet before they join it.
+enum class term { fused, half_fused, taken, in_eights };
 
 template <class N> ZELK_INLINE N add_term(term how, N sum, N t, N x) {
   if constexpr (!is_complex<N>)
@@ -77,31 +78,59 @@ template <class T, class N, term how, bool conjugates> struct term_rules {
   template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
 };
 
-// Whole block row i, all columns. rules(N{}) gives the rules for numbers N.
-template <taking products = taking::singly, class T, layout order, class Rules>
-static void add_block_row(const block_product<T, order> &p, int64_t i, const Rules &rules) {
-  const auto add = [&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
-    each_rows(p.a.size, [&]<int rows>(int64_t row) {
-      p.template multiply_tile<tile_shape{rows, registers, partial, products}, N>(i, row, column, count, rules(N{}));
-    });
-  };
-  p.template each_columns<2 / parts<T>>(add);
-}
 template <term how, bool conjugates, class T> ZELK_INLINE auto rules_of_terms(T alpha) {
   return [=]<class N>(N) { return term_rules<T, N, how, conjugates>{spread<N>(alpha)}; };
 }
 
-// One block, or its transpose, times the rows of B from `from` on, onto those of C from `to` on.
-template <class T, layout order> static block_product<T, order>
-single_block(const block_product<T, order> &p, const T *block, bool transposes, int64_t from, int64_t to) {
-  static constexpr unaligned<index_t> zero{0}, one{1};
-  return {{block, &zero, &zero, &one, 0, 0, p.a.size, p.a.column_major != transposes},
-          {p.b.element(from, 0), p.b.ld},
-          {p.c.element(to, 0), p.c.ld, p.c.first, p.c.last}};
+// Some columns of whole block row i. `size` is that of the blocks, or 0 for any.
+template <int size, taking products, int registers, bool partial, class N, class T, layout order, class Rules>
+ZELK_INLINE void add_tiles(const block_product<T, order> &p, int64_t i, int64_t column, int64_t count,
+                           const Rules &rules) {
+  const auto add = [&]<int rows>(int64_t row) __attribute__((always_inline)) {
+    p.template multiply_tile<tile_shape{rows, registers, partial, products, size}, N>(i, row, column, count, rules);
+  };
+  constexpr int rows = std::min(size, 4);
+  if constexpr (rows > 0)
+    for (int row = 0; row < size; row += rows) add.template operator()<rows>(row);
+  else
+    each_rows(p.a.size, add);
 }
-// dense.cpp has those in use: row-major matrices fuse their terms, column-major ones half of them.
+
+// Adds the blocks `begin` to `end` - 1 of block row i times B to that row of C. Or, if they are transposed, each of
+// them times row i of B to the rows of C that its column names. rules(N{}) gives the rules for numbers N.
+template <int size, bool transposes, taking products, class T, layout order, class Rules>
+__attribute__((noinline)) static void add_by_rules(block_product<T, order> p, int64_t i, int64_t begin, int64_t end,
+                                                   const Rules &rules) {
+  static constexpr unaligned<index_t> none{0}, single{1};
+  const unaligned<index_t> bounds[2] = {{index_t(begin)}, {index_t(end)}};
+  if (size > 0) p.a.size = size;
+  p.a.column_major = p.a.column_major != transposes;
+  p.a.first_position = 0;
+  p.template each_columns<2 / parts<T>>([&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
+    block_product<T, order> some = p;
+    const auto add = [&] { add_tiles<size, products, registers, partial, N>(some, 0, column, count, rules(N{})); };
+    const int64_t own = i * p.a.size;
+    if constexpr (!transposes && size > 0) {
+      some.a.begins = bounds, some.a.ends = bounds + 1;
+      some.c.at = p.c.element(own, 0);
+      add();
+    } else { // block by block: the few rows that a size leaves over would have to wait for themselves
+      some.a.begins = &none, some.a.ends = &single, some.a.columns = &none;
+      some.a.first_column = 0;
+      for (int64_t q = begin; q < end; ++q) {
+        const int64_t other = p.a.column(q) * p.a.size;
+        some.a.values = p.a.block(q);
+        some.b.at = p.b.element(transposes ? own : other, 0);
+        some.c.at = p.c.element(transposes ? other : own, 0);
+        add();
+      }
+    }
+  });
+}
+
+// The same for terms: dense.cpp has those in use.
 template <term how, bool conjugates, class T, layout order>
-void add_block(const block_product<T, order> &p, T alpha, const T *block, bool transposes, int64_t from, int64_t to);
+void add_blocks(const block_product<T, order> &p, T alpha, bool transposes, int64_t i, int64_t begin, int64_t end);
 
 // Row `to` of C takes `factor` times row `from` of B.
 template <class T, layout order>

@@ -1,6 +1,8 @@
 // Any block matrix, its transpose or its conjugate transpose, times a dense one.
 #include "spblas/bsr/dense.h"
 #include "spblas/bsr/lines.h"
+#include "storage/extent.h"
+#include "storage/turned.h"
 #include "zelk_avx2/spblas_bsr.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -136,6 +138,56 @@ template <int size, class T> static ZELK_INLINE void add_to_columns(product_of_b
   }
 }
 
+// The same for row-major matrices.
+template <int size, class T> static void add_to_rows(product_of_base<T, 0> p, T alpha, int64_t rows) {
+  if (size > 0) p.a.size = size;
+  const auto rules = rules_of_terms<term::fused, false>(alpha);
+  for (int64_t i = 0; i < rows; ++i) {
+    if (p.a.begin(i) >= p.a.end(i)) continue;
+    p.template each_columns<2 / parts<T>>([&]<int registers, bool partial, class N>(N, int64_t column, int64_t count) {
+      add_tiles<size, taking::singly, registers, partial, N>(p, i, column, count, rules(N{}));
+    });
+  }
+}
+
+// ---- several columns, column-major, of a transposed product: each is rounded as one alone ----
+
+// Blocks of 2 to 4.
+template <class T, class N, int size> struct transposed_rules {
+  N alpha;
+  template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
+  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int r) const {
+    if constexpr (size < 4) {
+      sum = add_scaled_sum<size, general_operation::transposed, T>(sum, alpha, a, x, r);
+    } else {
+      const auto product = [&](int k) __attribute__((always_inline)) { return alpha * a(k) * x(k); };
+      sum = sum + (((product(0) + product(2)) + (product(1) + product(3))) + N{}); // no -0
+    }
+  }
+  template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
+};
+
+// They go through a buffer, where they lie side by side. False, with nothing done, if that doesn't pay or takes too
+// much memory.
+template <int size, class T> static bool add_turned(const product_of_base<T, 1> &p, T alpha, int64_t rows) {
+  const extent used = extent_of(p.a.columns - p.a.first_position, p.a.begins, p.a.ends, 0, rows);
+  if (used.entries < 2 * (rows + used.columns())) return false;
+  const int64_t first = int64_t(used.first) - p.a.first_column, last = int64_t(used.last) - p.a.first_column;
+  const auto rules = [=]<class N>(N) { return transposed_rules<T, N, size>{spread<N>(alpha)}; };
+  const auto add = [&](int64_t, int64_t count, const T *b, T *c, int64_t ld) {
+    const block_product<T, layout::row_major> some{p.a, {b, ld}, {c - first * size * ld, ld, 0, count}};
+    for (int64_t i = 0; i < rows; ++i)
+      add_by_rules<size, true, taking::at_once>(some, i, p.a.begin(i), p.a.end(i), rules);
+  };
+  return multiply_side_by_side({0, rows * size}, {first * size, (last + 1) * size}, p.b, p.c, true, 8, add);
+}
+template <class T> static bool add_turned(const dense_arguments<T> &in) {
+  const int64_t rows = *in.m, columns = *in.n, size = *in.lb;
+  if (rows < 1 || size < 2 || size > 4 || columns < (size < 4 ? 2 : 4)) return false;
+  const auto add = size == 2 ? add_turned<2, T> : size == 3 ? add_turned<3, T> : add_turned<4, T>;
+  return add(in.template product<1>(columns), *in.alpha, rows);
+}
+
 template <int base, general_operation how, class T> static void multiply(const dense_arguments<T> &in) {
   constexpr bool is_plain = how == general_operation::plain;
   const int64_t columns = *in.n;
@@ -148,6 +200,10 @@ template <int base, general_operation how, class T> static void multiply(const d
     if (columns > 1 && size == 3) return add_to_columns<3>(p, alpha, *in.m);
     if (columns > 1 && size > 3) return add_to_columns<0>(p, alpha, *in.m);
   }
+  if constexpr (base == 0 && is_plain) {
+    const auto add = [&]<int known>() { add_to_rows<known>(p, alpha, *in.m); };
+    if (columns > 1) return is_complex<T> ? add.template operator()<0>() : with_size(size, add);
+  }
   for (int64_t i = 0; i < *in.m; ++i) {
     if (p.a.begin(i) >= p.a.end(i)) continue;
     if (base == 1 || columns == 1) {
@@ -157,13 +213,9 @@ template <int base, general_operation how, class T> static void multiply(const d
           add_to_column<base, how>(alpha, size, block, p.b.element(from, c), p.c.element(to, c));
         });
       }
-    } else if constexpr (base == 0 && is_plain) {
-      add_block_row(p, i, rules_of_terms<term::fused, false>(alpha));
-    } else if constexpr (base == 0) {
-      for_blocks(p.a, i, [&](const T *block, int64_t j) {
-        add_block<term::fused, is_complex<T> && how == general_operation::conjugate_transposed>(p, alpha, block, true,
-                                                                                                i * size, j * size);
-      });
+    } else if constexpr (base == 0 && !is_plain) {
+      add_blocks<term::fused, is_complex<T> && how == general_operation::conjugate_transposed>(
+          p, alpha, true, i, p.a.begin(i), p.a.end(i));
     }
   }
 }
@@ -171,6 +223,9 @@ template <int base, general_operation how, class T> static void multiply(const d
 template <int base, class T> static void multiply(const dense_arguments<T> &in, index_t selector) {
   using enum general_operation;
   if (selector == 1) return multiply<base, plain>(in);
+  if constexpr (base == 1 && !is_complex<T>) {
+    if (add_turned(in)) return;
+  }
   if (selector == 0) return multiply<base, transposed>(in);
   if (selector == 2 || base == 1) multiply<base, conjugate_transposed>(in);
 }

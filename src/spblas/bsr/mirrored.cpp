@@ -2,6 +2,7 @@
 // blocks adds its own product to C, and then that of its mirror image.
 #include "spblas/bsr/dense.h"
 #include "spblas/bsr/taken_lines.h"
+#include "storage/turned.h"
 #include "zelk_avx2/spblas_bsr.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -22,60 +23,42 @@ static void add_half(T alpha, int64_t size, const T *block, bool by_dots, const 
   by_dots ? lines.dots(block, x, y) : lines.updates(block, x, y);
 }
 
-// Eight terms meet before they reach C.
-template <class N> struct eight_terms_rules {
-  N alpha;
-  int64_t size;
-  template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
-  template <class A, class X> ZELK_INLINE void add(N &sum, const A &a, const X &x, int) const {
-    int64_t k = 0;
-    for (; k + 8 <= size; k += 8) {
-      const auto pair = [&](int64_t j) __attribute__((always_inline)) {
-        const N last = alpha * a(j + 4) * x(j + 4);
-        return std::is_same_v<lane_type<N>, float> ? alpha * a(j) * x(j) + last : fma(alpha * a(j), x(j), last);
-      };
-      sum = ((pair(k) + pair(k + 2)) + (pair(k + 1) + pair(k + 3))) + sum;
-    }
-    for (; k < size; ++k) sum = fma(alpha * a(k), x(k), sum);
-  }
-  template <class Old> ZELK_INLINE N finish(N sum, const Old &, int) const { return sum; }
-};
-
-template <int base, class T> static void add_block_and_image(const product_of_base<T, base> &p, T alpha,
-                                                             const mirrored_matrix &how, const T *block, int64_t i,
-                                                             int64_t j) {
+template <int base, class T, layout order> static void add_block_and_image(const block_product<T, order> &p, T alpha,
+                                                                           const mirrored_matrix &how, const T *block,
+                                                                           int64_t i, int64_t j) {
   const int64_t size = p.a.size, own = i * size, other = j * size;
-  const bool is_skew = how.is(matrix_kind::skew);
-  if (p.c.last == 1) {
-    const auto half = how.conjugates_own ? add_half<true, T> : add_half<false, T>;
-    half(alpha, size, block, base == 0, p.b.at + other, p.c.at + own);
-    if (is_skew) {
-      const taken_lines<T> lines{alpha, size};
-      base ? lines.dots(block, p.b.at + own, p.c.at + other) : lines.updates(block, p.b.at + own, p.c.at + other);
-    } else {
-      const auto image = how.conjugates_image ? add_half<true, T> : add_half<false, T>;
-      image(alpha, size, block, base == 1, p.b.at + own, p.c.at + other);
-    }
-    return;
-  }
-  constexpr term usual = base ? term::half_fused : term::fused;
-  if constexpr (is_complex<T>) {
-    if (how.conjugates_own)
-      add_block<usual, true>(p, alpha, block, false, other, own);
-    else
-      add_block<usual, false>(p, alpha, block, false, other, own);
-    if (how.conjugates_image) return add_block<usual, true>(p, alpha, block, true, own, other);
-  } else if constexpr (base == 0 && !wide_index) {
-    add_block_row<taking::at_once>(single_block(p, block, false, other, own), 0, [=]<class N>(N) {
-      return eight_terms_rules<N>{spread<N>(alpha), size};
-    });
+  const auto half = how.conjugates_own ? add_half<true, T> : add_half<false, T>;
+  half(alpha, size, block, base == 0, p.b.at + other, p.c.at + own);
+  if (how.is(matrix_kind::skew)) {
+    const taken_lines<T> lines{alpha, size};
+    base ? lines.dots(block, p.b.at + own, p.c.at + other) : lines.updates(block, p.b.at + own, p.c.at + other);
   } else {
-    add_block<usual, false>(p, alpha, block, false, other, own);
+    const auto image = how.conjugates_image ? add_half<true, T> : add_half<false, T>;
+    image(alpha, size, block, base == 1, p.b.at + own, p.c.at + other);
   }
-  if constexpr (base == 0) {
-    if (is_skew) return add_block<term::taken, false>(p, alpha, block, true, own, other);
+}
+
+// Several columns: blocks `begin` to `end` - 1 of row i.
+template <int base, class T, layout order> static void add_blocks_and_images(const block_product<T, order> &p, T alpha,
+                                                                             const mirrored_matrix &how, int64_t i,
+                                                                             int64_t begin, int64_t end) {
+  const bool is_skew = how.is(matrix_kind::skew);
+  constexpr term usual = base && is_complex<T> ? term::half_fused : term::fused;
+  constexpr term own_term = is_complex<T> || base == 1 || wide_index ? usual : term::in_eights;
+  if constexpr (is_complex<T>) {
+    const auto add = [&](bool conjugates, bool transposes) {
+      conjugates ? add_blocks<usual, true>(p, alpha, transposes, i, begin, end)
+                 : add_blocks<usual, false>(p, alpha, transposes, i, begin, end);
+    };
+    add(how.conjugates_own, false);
+    if (how.conjugates_image) return add(true, true);
+  } else {
+    add_blocks<own_term, false>(p, alpha, false, i, begin, end);
   }
-  add_block<usual, false>(p, alpha, block, true, own, other);
+  if constexpr (is_complex<T> && base == 0) {
+    if (is_skew) return add_blocks<term::taken, false>(p, alpha, true, i, begin, end);
+  }
+  add_blocks<usual, false>(p, !is_complex<T> && is_skew ? negated(alpha) : alpha, true, i, begin, end);
 }
 
 // ---- diagonal blocks ----
@@ -116,8 +99,8 @@ template <int base> static pair_rounding rounding_of(const mirrored_matrix &how,
 }
 
 // Every entry beside the diagonal adds two terms, one after the other. A line's diagonal entry comes last.
-template <int base, class T> static void add_diagonal_block(const product_of_base<T, base> &p, T alpha,
-                                                            const mirrored_matrix &how, const T *block, int64_t i) {
+template <int base, class T, layout order> static void
+add_diagonal_block(const block_product<T, order> &p, T alpha, const mirrored_matrix &how, const T *block, int64_t i) {
   const int64_t size = p.a.size, origin = i * size;
   const bool one_column = p.c.last == 1, ends = how.is_lower == (base == 0);
   if constexpr (!is_complex<T>) {
@@ -164,19 +147,50 @@ template <int base, class T> static void add_diagonal_block(const product_of_bas
   }
 }
 
+// Whether the triangle lies in as many columns as there are rows: a share of a larger matrix may not.
+template <class T> static bool is_square(const block_matrix<T> &a, bool is_lower, int64_t rows) {
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
+      const int64_t j = a.column(p);
+      if ((j < i) == is_lower && (j < 0 || j >= rows)) return false;
+    }
+  }
+  return true;
+}
+
 template <int base, class T>
 static void multiply(const dense_arguments<T> &in, int64_t columns, const mirrored_matrix &how) {
-  if (*in.m < 1 || *in.lb < 1 || columns < 1) return;
+  const int64_t rows = *in.m;
+  if (rows < 1 || *in.lb < 1 || columns < 1) return;
   const product_of_base<T, base> p = in.template product<base>(columns);
   const T alpha = *in.alpha;
-  for (int64_t i = 0; i < *in.m; ++i) {
-    for_triangle(p.a, how.is_lower, i, [&](const T *block, int64_t j) {
-      if (i == j)
-        add_diagonal_block<base, T>(p, alpha, how, block, i);
-      else
-        add_block_and_image<base, T>(p, alpha, how, block, i, j);
-    });
+  if (columns == 1) {
+    for (int64_t i = 0; i < rows; ++i) {
+      for_triangle(p.a, how.is_lower, i, [&](const T *block, int64_t j) {
+        if (i == j)
+          add_diagonal_block<base, T>(p, alpha, how, block, i);
+        else
+          add_block_and_image<base, T>(p, alpha, how, block, i, j);
+      });
+    }
+    return;
   }
+  const auto multiply = [&](const auto &p) {
+    for (int64_t i = 0; i < rows; ++i) {
+      for_runs(
+          p.a, how.is_lower, i,
+          [&](int64_t begin, int64_t end) { add_blocks_and_images<base, T>(p, alpha, how, i, begin, end); },
+          [&](const T *block) { add_diagonal_block<base, T>(p, alpha, how, block, i); });
+    }
+  };
+  if constexpr (base == 1) {
+    const index_range all{0, rows * p.a.size};
+    const auto by_rows = [&](int64_t, int64_t count, const T *b, T *c, int64_t ld) {
+      multiply(block_product<T, layout::row_major>{p.a, {b, ld}, {c, ld, 0, count}});
+    };
+    if (is_square(p.a, how.is_lower, rows) && multiply_side_by_side(all, all, p.b, p.c, true, 8, by_rows)) return;
+  }
+  multiply(p);
 }
 
 } // namespace zelk::ZELK_WIDTH

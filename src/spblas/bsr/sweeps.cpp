@@ -2,7 +2,8 @@
 // block rows, or by block columns; then the arrays are those of the transposed matrix, whose blocks are transposed,
 // too.
 #include "rounding/quotients.h"
-#include "spblas/bsr/walk.h"
+#include "spblas/bsr/dense.h"
+#include "storage/block_sums.h"
 #include "zelk_avx2/spblas_bsr.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -33,6 +34,32 @@ template <class T> struct entries {
       : at(block), size(size), down(column_major ? 1 : size), along(column_major ? size : 1) {}
   ZELK_INLINE const T *operator()(int64_t r, int64_t c) const { return at + r * down + c * along; }
 };
+
+// The blocks of a row. In large matrices each also asks for that in its place two rows later: hardware would fetch
+// those that a sweep leaves out, too.
+template <class T> struct blocks_of_row {
+  const block_matrix<T> &a;
+  bool column_major;
+  int64_t ahead = 0; // in bytes
+  blocks_of_row(const sweep<T> &s, int64_t row, bool column_major) : a(s.a), column_major(column_major) {
+    const int64_t bytes = a.size * a.size * sizeof(T), later = s.is_forward ? row + 2 : row - 2;
+    if (later >= 0 && later < s.rows && a.end(s.rows - 1) * bytes > 1 << 20)
+      ahead = (a.begin(later) - a.begin(row)) * bytes;
+  }
+  ZELK_INLINE entries<T> operator()(int64_t p) const {
+    if (ahead != 0) prefetch_behind(a.block(p), a.size * a.size, ahead);
+    return {a.block(p), a.size, column_major};
+  }
+};
+
+// Takes blocks of a row, times several vectors whose elements lie side by side, from the row's part of x. Or each, if
+// they are transposed, from that of its column. For real types.
+template <class T> static void take_together(const sweep<T> &s, const blocks_of_row<T> &block, bool transposes,
+                                             int64_t row, int64_t begin, int64_t end) {
+  for (int64_t p = begin; p < end; ++p) block(p); // to have them fetched
+  const block_product<T, layout::row_major> all{s.a, {s.x, s.ld}, {s.x, s.ld, 0, s.count}};
+  add_blocks<term::fused, false>(all, T(-1), transposes, row, begin, end);
+}
 
 // Takes B·x from y for `count` vectors, whose elements lie side by side. Every product is subtracted at once, those of
 // the last column first if asked.
@@ -101,6 +128,21 @@ struct rounded_reals {
   }
 };
 
+// Adds B·x to y for one vector, or takes it away. B is column-major, and of `known` size unless that is 0.
+template <class Step, int known, class T>
+static void add_columns(const T *block, int64_t size, bool last_first, const T *x, T *y) {
+  if (known > 0) size = known;
+  plain_lines::each_width<T>(0, size, [=]<class V>(V, int64_t i) {
+    V sum = load<V>(y + i);
+#pragma GCC unroll 8
+    for (int64_t j = 0; j < size; ++j) {
+      const int64_t c = last_first ? size - 1 - j : j;
+      sum = Step::template add<T, false>(sum, load<V>(block + c * size + i), broadcast_from<V>(x + c));
+    }
+    store(y + i, sum);
+  });
+}
+
 // ---- by rows ----
 
 // Adds rows `first` to `first` + `count` - 1 of B·x to sums.
@@ -136,16 +178,56 @@ static void add_rows(const entries<T> &b, int64_t first, int64_t count, const T 
   }
 }
 
+// Row-major blocks of a size that the compiler knows keep their sums in registers.
+template <int size, class T>
+static void take_small_row(const blocks_of_row<T> &block, int64_t begin, int64_t end, const T *x, T *own_x) {
+  T products[size] = {};
+  block_sums<plain_lines, T, size> sums;
+  sums.take(products);
+  for (int64_t p = begin; p < end; ++p) sums.add(true, size, block(p).at, x + block.a.column(p) * size);
+  sums.put(products);
+  for (int r = 0; r < size; ++r) store(own_x + r, load<T>(own_x + r) - products[r]);
+}
+
 // The products of a row of blocks with one vector are summed apart and subtracted once, a panel of rows at a time.
 template <int base, class T>
-static void take_row(const block_matrix<T> &a, int64_t begin, int64_t end, const T *x, T *own_x) {
+static void take_row(const blocks_of_row<T> &block, int64_t begin, int64_t end, const T *x, T *own_x) {
   using E = element_register<T>;
+  const int64_t size = block.a.size;
+  if constexpr (base == 0 && !is_complex<T>) {
+    switch (size) {
+    case 2:
+      return take_small_row<2>(block, begin, end, x, own_x);
+    case 3:
+      return take_small_row<3>(block, begin, end, x, own_x);
+    case 4:
+      return take_small_row<4>(block, begin, end, x, own_x);
+    case 5:
+      return take_small_row<5>(block, begin, end, x, own_x);
+    case 8:
+      return take_small_row<8>(block, begin, end, x, own_x);
+    }
+  }
   constexpr int64_t panel = 64;
-  for (int64_t first = 0; first < a.size; first += panel) {
-    const int64_t count = std::min(panel, a.size - first);
+  for (int64_t first = 0; first < size; first += panel) {
+    const int64_t count = std::min(panel, size - first);
     T sums[panel] = {};
-    for (int64_t p = begin; p < end; ++p)
-      add_rows<base>(entries<T>(a.block(p), a.size, base == 1), first, count, x + a.column(p) * a.size, sums);
+    // Lines of fewer than eight real numbers may come together, column after column, where these lie in one piece.
+    const auto add = [&]<int known>() __attribute__((always_inline)) {
+      for (int64_t p = begin; p < end; ++p) {
+        const T *const part = x + block.a.column(p) * size;
+        if constexpr (known < 0)
+          add_rows<base>(block(p), first, count, part, sums);
+        else if (is_single<T> && !wide_index && size != 5)
+          add_columns<rounded_reals, known>(block(p).at, size, false, part, sums);
+        else
+          add_columns<plain_step, known>(block(p).at, size, size != 5, part, sums);
+      }
+    };
+    if (base == 1 && !is_complex<T> && size < 8)
+      with_size(size, add);
+    else
+      add.template operator()<-1>();
     for (int64_t r = 0; r < count; ++r) store(own_x + first + r, load<E>(own_x + first + r) - load<E>(sums + r));
   }
 }
@@ -157,16 +239,20 @@ template <int base, class T> static void sweep_by_rows(const sweep<T> &s) {
     const sorted_row row = sort_out(s.a, i);
     const int64_t begin = s.is_forward ? row.begin : row.behind, end = s.is_forward ? row.diagonal : row.end;
     T *const own_x = s.x + i * s.a.size * s.ld;
-    const auto block = [&](int64_t p) { return entries<T>(s.a.block(p), s.a.size, base == 1); };
+    const blocks_of_row<T> block(s, i, base == 1);
     if (is_single_vector) {
-      take_row<base>(s.a, begin, end, s.x, own_x);
+      take_row<base>(block, begin, end, s.x, own_x);
       if (row.diagonal == row.behind) continue;
       const inside how = !has_sums ? inside::in_turn : base == 1 && is_complex<T> ? inside::by_4 : inside::by_lanes;
       solve_inside<subtracted<rounded_reals>, false>(s, block(row.diagonal), how, false, own_x);
     } else {
-      for (int64_t p = begin; p < end; ++p)
-        take_side_by_side<subtracted<plain_step>>(block(p), false, s.x + s.a.column(p) * s.a.size * s.ld, own_x, s.ld,
-                                                  s.count);
+      if constexpr (!is_complex<T>) {
+        take_together(s, block, false, i, begin, end);
+      } else {
+        for (int64_t p = begin; p < end; ++p)
+          take_side_by_side<subtracted<plain_step>>(block(p), false, s.x + s.a.column(p) * s.a.size * s.ld, own_x, s.ld,
+                                                    s.count);
+      }
       if (row.diagonal == row.behind) continue;
       const bool in_eights = has_sums && std::is_same_v<T, zelk_complex_float>;
       solve_inside<subtracted<plain_step>, false>(s, block(row.diagonal),
@@ -176,18 +262,6 @@ template <int base, class T> static void sweep_by_rows(const sweep<T> &s) {
 }
 
 // ---- by columns ----
-
-// Takes B·x from y for one vector.
-template <class Step, class T> static void take_columns(const entries<T> &b, bool last_first, const T *x, T *y) {
-  plain_lines::each_width<T>(0, b.size, [=]<class V>(V, int64_t i) {
-    V sum = load<V>(y + i);
-    for (int64_t j = 0; j < b.size; ++j) {
-      const int64_t c = last_first ? b.size - 1 - j : j;
-      sum = Step::template add<T, false>(sum, load<V>(b(i, c)), broadcast_from<V>(x + c));
-    }
-    store(y + i, sum);
-  });
-}
 
 template <int base, bool conjugates, class T> static void sweep_by_columns(const sweep<T> &s) {
   using chosen = std::conditional_t<base == 0, plain_step, rounded_reals>;
@@ -201,19 +275,31 @@ template <int base, bool conjugates, class T> static void sweep_by_columns(const
     const int64_t i = s.is_forward ? k : s.rows - 1 - k;
     const sorted_row row = sort_out(s.a, i);
     T *const own_x = s.x + i * size * s.ld;
-    const auto block = [&](int64_t p) { return entries<T>(s.a.block(p), size, base == 0); };
+    const blocks_of_row<T> block(s, i, base == 0);
     if (row.diagonal != row.behind) solve_inside<Step, conjugates>(s, block(row.diagonal), how, s.count != 1, own_x);
-    const int64_t count = s.is_forward ? row.end - row.behind : row.diagonal - row.begin;
-    for (int64_t n = 0; n < count; ++n) {
-      const int64_t p = s.is_forward ? row.behind + n : row.diagonal - 1 - n;
-      T *const y = s.x + s.a.column(p) * size * s.ld;
-      if (s.count != 1)
-        take_side_by_side<Step>(block(p), last_first, own_x, y, s.ld, s.count);
-      else if constexpr (base == 0)
-        take_columns<Step>(block(p), last_first, own_x, y);
-      else
-        add_by_columns<Step>(s.a.block(p), size, false, own_x, y);
+    const int64_t begin = s.is_forward ? row.behind : row.begin, end = s.is_forward ? row.end : row.diagonal;
+    if constexpr (base == 0 && !is_complex<T>) {
+      if (s.count != 1 && !last_first) {
+        take_together(s, block, true, i, begin, end);
+        continue;
+      }
     }
+    const auto take = [&]<int known>() __attribute__((always_inline)) {
+      for (int64_t n = 0; n < end - begin; ++n) {
+        const int64_t p = s.is_forward ? begin + n : end - 1 - n;
+        T *const y = s.x + s.a.column(p) * size * s.ld;
+        if (s.count != 1)
+          take_side_by_side<Step>(block(p), last_first, own_x, y, s.ld, s.count);
+        else if constexpr (base == 0)
+          add_columns<Step, known>(block(p).at, size, last_first, own_x, y);
+        else
+          add_by_columns<Step>(block(p).at, size, false, own_x, y);
+      }
+    };
+    if constexpr (base == 0)
+      with_size(size, take);
+    else
+      take.template operator()<0>();
   }
 }
 

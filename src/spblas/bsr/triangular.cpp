@@ -43,12 +43,20 @@ static void multiply(const dense_arguments<T> &in, int64_t columns, triangle_of_
   const int64_t size = p.a.size;
   const scaled_lines<T> lines{alpha, size, !wide_index};
   for (int64_t i = 0; i < *in.m; ++i) {
+    if constexpr (base == 0) {
+      if (columns > 1) {
+        for_runs(
+            p.a, how.is_lower, i,
+            [&](int64_t begin, int64_t end) {
+              add_blocks<term::fused, false>(p, alpha, how.transposes, i, begin, end);
+            },
+            [&](const T *block) { add_diagonal_block<base, T>(p, alpha, how, block, i, lines); });
+        continue;
+      }
+    }
     for_triangle(p.a, how.is_lower, i, [&](const T *block, int64_t j) {
       const int64_t from = (how.transposes ? i : j) * size, to = (how.transposes ? j : i) * size;
       if (i == j) return add_diagonal_block<base, T>(p, alpha, how, block, i, lines);
-      if constexpr (base == 0) {
-        if (columns > 1) return add_block<term::fused, false>(p, alpha, block, how.transposes, from, to);
-      }
       if (how.transposes == (base == 1))
         lines.dots(block, p.b.at + from, p.c.at + to);
       else

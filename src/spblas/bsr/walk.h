@@ -15,6 +15,22 @@ template <class T> ZELK_INLINE block_matrix<T> classic_blocks(const T *val, cons
           size, base == 1};
 }
 
+// Calls work.operator()<size>() with the size of blocks, as a number that the compiler knows, or with 0 for sizes that
+// are less common.
+template <class Work> ZELK_INLINE void with_size(int64_t size, const Work &work) {
+  switch (size) {
+  case 2:
+    return work.template operator()<2>();
+  case 3:
+    return work.template operator()<3>();
+  case 4:
+    return work.template operator()<4>();
+  case 8:
+    return work.template operator()<8>();
+  }
+  work.template operator()<0>();
+}
+
 // Calls work(block, column) for the blocks of a row, as they are stored.
 template <class T, class Work> ZELK_INLINE void for_blocks(const block_matrix<T> &a, int64_t row, const Work &work) {
   const int64_t elements = a.size * a.size;
@@ -34,6 +50,19 @@ ZELK_INLINE void for_triangle(const block_matrix<T> &a, bool is_lower, int64_t r
     const T *const block = a.block(p);
     prefetch_behind(block, a.size * a.size);
     work(block, column);
+  }
+}
+
+// The same for those beside the diagonal together, as far as they follow each other: beside(begin, end) takes their
+// positions. Diagonal blocks come singly.
+template <class T, class Beside, class Diagonal> ZELK_INLINE void
+for_runs(const block_matrix<T> &a, bool is_lower, int64_t row, const Beside &beside, const Diagonal &diagonal) {
+  const auto lies_beside = [&](int64_t p) { return a.column(p) != row && (a.column(p) < row) == is_lower; };
+  for (int64_t p = a.begin(row), end = a.end(row); p < end; ++p) {
+    const int64_t first = p;
+    for (; p < end && lies_beside(p); ++p) prefetch_behind(a.block(p), a.size * a.size);
+    if (p > first) beside(first, p);
+    if (p < end && a.column(p) == row) diagonal(a.block(p));
   }
 }
 

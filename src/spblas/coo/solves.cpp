@@ -137,7 +137,7 @@ template <bool conjugates, class T, layout order> static void solve(member me, c
   if (m < 1 || sides.last <= sides.first) return;
   if (me.kind == matrix_kind::diagonal) return divide(a, m, count, conjugates, sides, is_vector);
   triangle_by_rows<T> rows(a, m, count, me.is_lower());
-  if (!rows.in_order && !rows.make_list())
+  if (!rows.in_order && !rows.sort())
     substitute_entries<conjugates>(rows, sides, me.is_unit(), is_vector);
   else if (me.is_lower())
     substitute_rows<conjugates, true>(rows, sides, me.is_unit());

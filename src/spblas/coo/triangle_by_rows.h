@@ -9,9 +9,8 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Entries that come row after row are found where they lie. For others a list is made, which takes memory, but not for
-// values and columns: new pages can cost more than all the rest. Rows are asked for in the order of a solve: from the
-// last one on for upper triangles.
+// Entries that come row after row are found where they lie. Others are sorted, which takes memory. Rows are asked for
+// in the order of a solve: from the last one on for upper triangles.
 template <class T> struct triangle_by_rows {
   static constexpr int64_t usual_length = 512; // of a row; longer ones take memory
 
@@ -21,8 +20,13 @@ template <class T> struct triangle_by_rows {
 
   // In order: the entries not yet taken.
   int64_t begin, end;
-  // Else: positions of the entries, row after row, and where each row begins.
-  work<index_t> starts, list;
+  // Else: the entries, row after row, and where each row begins. What lies outside comes last.
+  struct entry {
+    T value;
+    index_t column;
+  };
+  work<index_t> starts;
+  work<entry> sorted;
   // The row that was taken last.
   T diagonal;
   T usual_values[usual_length];
@@ -42,19 +46,17 @@ template <class T> struct triangle_by_rows {
   }
 
   // For entries in any order. False if there is no memory.
-  bool make_list() {
+  bool sort() {
+    starts = obtain<index_t>(m + 2);
+    sorted = obtain<entry>(count);
+    if (!starts || !sorted) return false;
     const auto each_entry = [this](const auto &visit) {
-      for (int64_t p = 0; p < count; ++p) {
-        const index_t row = a.rows[p], column = a.columns[p];
-        if (is_inside(row) && (row == column || has(row, column))) visit(int64_t(row) - a.base, p);
-      }
+      for (int64_t p = 0; p < count; ++p) visit(std::min<uint64_t>(int64_t(a.rows[p]) - a.base, m), p);
     };
-    starts = obtain<index_t>(m + 1);
-    if (!starts) return false;
-    count_by_line(m, 0, anywhere(starts.get()), each_entry);
-    list = obtain<index_t>(starts[m]);
-    if (!list) return false;
-    place_by_line(m, 0, anywhere(starts.get()), each_entry, [to = list.get()](int64_t at, int64_t p) { to[at] = p; });
+    count_by_line(m + 1, 0, anywhere(starts.get()), each_entry);
+    place_by_line(m + 1, 0, anywhere(starts.get()), each_entry, [this, to = sorted.get()](int64_t at, int64_t p) {
+      to[at] = {anywhere(a.values)[p], a.columns[p]};
+    });
     int64_t longest = 0;
     for (int64_t i = 0; i < m; ++i) longest = std::max<int64_t>(longest, starts[i + 1] - starts[i]);
     if (longest <= usual_length) return true;
@@ -63,17 +65,14 @@ template <class T> struct triangle_by_rows {
     return long_values && long_columns;
   }
 
-  // position(k) is that of the k-th entry.
-  template <class Position>
-  ZELK_INLINE csr_row<T> take(index_t own, int64_t k, int64_t stop, const Position &position) {
+  // find(k) gives the k-th entry.
+  template <class Find> ZELK_INLINE csr_row<T> take(index_t own, int64_t k, int64_t stop, const Find &find) {
     T *const values = long_values ? long_values.get() : usual_values;
     index_t *const columns = long_columns ? long_columns.get() : usual_columns;
     int64_t taken = 0;
     diagonal = T{};
     for (; k < stop; ++k) {
-      const int64_t p = position(k);
-      const index_t column = a.columns[p];
-      const T value = anywhere(a.values)[p];
+      const auto [value, column] = find(k);
       if (column == own) diagonal = value;
       values[taken] = value;
       columns[taken] = column;
@@ -84,7 +83,7 @@ template <class T> struct triangle_by_rows {
 
   ZELK_INLINE csr_row<T> row(int64_t i) {
     const index_t own = index_t(i + a.base);
-    if (!in_order) return take(own, starts[i], starts[i + 1], [this](int64_t k) { return list[k]; });
+    if (!in_order) return take(own, starts[i], starts[i + 1], [this](int64_t k) { return sorted[k]; });
     int64_t from, to;
     if (is_lower) {
       for (from = begin; from < end && a.rows[from] < own;) ++from;
@@ -95,7 +94,7 @@ template <class T> struct triangle_by_rows {
       for (from = to; from > 0 && a.rows[from - 1] == own;) --from;
       end = from;
     }
-    return take(own, from, to, [](int64_t k) { return k; });
+    return take(own, from, to, [this](int64_t k) { return entry{anywhere(a.values)[k], a.columns[k]}; });
   }
 };
 

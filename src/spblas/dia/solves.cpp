@@ -34,6 +34,14 @@ template <class T> struct dia_triangle {
   index_t first, last; // positions of the strict triangle, from 1
   const T *main;       // null: ones
 
+  // Whether no distance comes twice.
+  bool ascends() const {
+    for (int64_t l = first; l < last; ++l) {
+      if (a.distances[l - 1] >= a.distances[l]) return false;
+    }
+    return true;
+  }
+
   // The distance of the diagonal next to the main one, at most m, which is also the answer if there is none. 0 if it
   // lies on the wrong side.
   int64_t block_length(int64_t m) const {
@@ -71,12 +79,37 @@ static void take_block_away(const dia_triangle<T> &t, int64_t m, index_range blo
   }
 }
 
+// A row that takes what it needs of the solved ones itself: that of the farthest diagonal first, as it would get it
+// from blocks of one row. For its neighbour it only waits at last.
+template <bool conjugates, class T>
+static void solve_row(const dia_triangle<T> &t, int64_t m, int64_t i, const right_sides<T> &sides, bool is_vector) {
+  using E = element_register<T>;
+  const bool transposes = t.me.is_transposed(), is_lower = t.me.is_lower();
+  const T d = t.main ? load<T>(t.main + i) : number<T>(1);
+  const pivot<T> by(conjugates ? conjugate(d) : d, !is_complex<T> && is_vector);
+  for (int64_t c = sides.first; c < sides.last; ++c) {
+    T *const x = sides.element(0, c);
+    E sum = load<E>(x + i);
+    for (int64_t k = t.first; k <= t.last; ++k) {
+      const int64_t l = (is_lower ? k : int64_t(t.last) - (k - t.first)) - 1;
+      const uint64_t distance = int64_t(t.a.distances[l]), other = transposes ? i - distance : i + distance;
+      if (other >= uint64_t(m)) continue; // there are distances of any size
+      sum = take_away<T, conjugates>(sum, load<E>(t.a.diagonal(l) + (transposes ? other : i)), load<E>(x + other));
+    }
+    store(x + i, t.main ? by.apply(sum) : sum);
+  }
+}
+
 template <bool conjugates, class T>
 static void solve(const dia_triangle<T> &t, int64_t m, const right_sides<T> &sides, bool is_vector) {
   if (m < 1 || sides.last <= sides.first) return;
   const int64_t length = t.block_length(m);
   if (length < 1) return;
   const bool forwards = t.me.is_lower() != t.me.is_transposed();
+  if (length == 1 && m > 1 && t.ascends()) {
+    for (int64_t i = 0; i < m; ++i) solve_row<conjugates>(t, m, forwards ? i : m - 1 - i, sides, is_vector);
+    return;
+  }
   for (int64_t done = 0; done < m; done += length) {
     const int64_t rows = std::min(length, m - done), begin = forwards ? done : m - done - rows;
     if (t.main && is_vector)

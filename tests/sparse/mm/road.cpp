@@ -74,7 +74,7 @@ TEST(sparse_mm, multiplies_through_handles) {
       stored_matrix<T> a(oblong, how), s(square, how);
       check_products(a.handle, oblong, general, 5);
       for (const int32_t type : {sparse_triangular, sparse_symmetric, sparse_hermitian})
-        check_products(s.handle, square, {type, threads == 3 ? sparse_upper : sparse_lower, sparse_non_unit}, 3);
+        check_products(s.handle, square, {type, threads == 3 ? sparse_upper : sparse_lower, sparse_non_unit}, 11);
     }
   });
   zelk_core_set_threads(0);
