@@ -32,7 +32,8 @@ template <class Step> solved_axis make_axis(sides kind, int64_t n, int64_t store
     const bool at_lower = !ring && point == 0, at_upper = !ring && point == n;
     const double before = at_lower ? 0 : step((point + n - 1) % n), after = at_upper ? 0 : step(point % n);
     const double links = (before > 0 ? 1 / before : 0) + (after > 0 ? 1 / after : 0), half = (before + after) / 2;
-    a.system.rows[j] = {after > 0 ? 1 / after : 0, links, half, at_lower || at_upper ? 2 * half : half, lower && j == 0 ? 1 / before : 0};
+    a.system.rows[j] = {after > 0 ? 1 / after : 0, links, half, at_lower || at_upper ? 2 * half : half,
+                        lower && j == 0 ? 1 / before : 0};
   }
   if (ring && n > 1) a.system.around = a.system.rows[n - 1].link;
   if (ring && n == 1) a.system.rows[0].link = a.system.rows[0].diagonal = 0; // its own neighbour

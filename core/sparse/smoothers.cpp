@@ -136,7 +136,7 @@ template <class T> static T surplus(const sparse_matrix_data &m, index_t i, bool
 }
 
 template <class T> static sparse_status relax(const sparse_handle &a, const sparse_descr &descr, bool unit, T omega,
-                                               T alpha, const T *b, T *x) {
+                                              T alpha, const T *b, T *x) {
   using kernels = smooth_kernels<T>;
   const sparse_matrix_data &m = *a.data;
   const index_t n = m.rows;
@@ -212,6 +212,7 @@ sparse_status ZELK_CORE_OF_HANDLE(sorv)(int32_t sor_type, sparse_handle *matrix,
   if (matrix->rows == 0) return sparse_success;
   const bool unit = descr.type != sparse_general && descr.diag == sparse_unit;
   return run_with_type(matrix->data_type, [&]<class T>(T) {
-    return relax<T>(*matrix, descr, unit, scalar<T>(omega), scalar<T>(alpha), static_cast<const T *>(b), static_cast<T *>(x));
+    return relax<T>(*matrix, descr, unit, scalar<T>(omega), scalar<T>(alpha), static_cast<const T *>(b),
+                    static_cast<T *>(x));
   });
 }

@@ -50,7 +50,8 @@ template <class Terms> struct unpacked : Terms { static constexpr bool packed = 
 template <class Terms> unpacked(Terms) -> unpacked<Terms>;
 
 // Takes the products of elements i to end - 1 from a sum, for real types: a number, or a register with a sum in every
-// lane. Fours make a chain of their own, which begins with the second product. The others go one by one, the last first.
+// lane. Fours make a chain of their own, which begins with the second product. The others go one by one, the last
+// first.
 template <class V, class A, class X>
 ZELK_INLINE V subtract_fours(V sum, int64_t i, int64_t end, const A &a, const X &x) {
   const auto value = [=](int64_t k) { return a.template take<V>(k); };

@@ -141,8 +141,8 @@ static void multiply_columns(const direct_product<R> &x, const R *row, int64_t j
 template <class R> [[gnu::noinline]] static void multiply_row(const direct_product<R> &x, int64_t i, R *row) {
   for (int64_t p = 0; p < x.k; ++p) row[p] = load<R>(x.a + (x.a_transposed ? p + i * x.lda : i + p * x.lda));
   const int64_t rounded = x.n % 6 < 3 ? x.n % 6 : 0; // columns in the last group
-  for_strips<4 * depth_columns<R>>(
-      x.n - rounded, [&](int64_t j, auto cols) { multiply_columns<R, cols, false>(x, row, j, x.c + i); });
+  for_strips<4 * depth_columns<R>>(x.n - rounded,
+                                   [&](int64_t j, auto cols) { multiply_columns<R, cols, false>(x, row, j, x.c + i); });
   if (rounded == 2)
     multiply_columns<R, 2, true>(x, row, x.n - 2, x.c + i);
   else if (rounded == 1)
