@@ -1,6 +1,7 @@
 // What a commit begins with: the internal view of the layout, its checks, and the search for a backend.
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <span>
 
 #include "dft/node.h"
@@ -58,8 +59,15 @@ static bool is_too_long(const dfti_node *node) {
          uint64_t(node->length) > uint64_t(longest_length(node, node->length));
 }
 
+// No backend computes with strides by domain.
+static bool is_laid_out_by_domain(const dfti_node *node) {
+  auto is_set = [](const dfti_dim &dim) { return dim.length != 1 && (dim.fwd_domain_stride || dim.bwd_domain_stride); };
+  return std::ranges::any_of(entries(node->idims), is_set) || std::ranges::any_of(entries(node->ibatch), is_set);
+}
+
 static int32_t ask_backends(dfti_node *node) {
   int32_t status = DFT_OK;
+  if (node->bkdlist && is_laid_out_by_domain(node)) return DFT_UNSUPPORTED;
   bool short_of_memory = false;
   for (const dfti_bkd *const *bkd = node->bkdlist; bkd && *bkd; ++bkd) {
     status = (*bkd)->commit(*bkd, node);
@@ -68,6 +76,30 @@ static int32_t ask_backends(dfti_node *node) {
   }
   if (short_of_memory) return DFT_NO_MEMORY; // whatever the backends behind it said
   return status != DFT_DECLINED ? status : is_too_long(node) ? int32_t(DFT_TOO_LONG) : int32_t(DFT_INVALID);
+}
+
+// Whether rows of results lie beside each other, and in place over those that they come from. Between real numbers and
+// their spectrum a layout often serves one direction only.
+static bool has_room(const dfti_node *node, bool forward) {
+  const int64_t row = forward ? node->length / 2 + 1 : node->length;
+  auto fits = [&](const dfti_dim &dim) {
+    const int64_t reals = forward ? dim.input_stride : dim.output_stride;
+    const int64_t complex = forward ? dim.output_stride : dim.input_stride;
+    return dim.length == 1 ||
+           (std::abs(dim.output_stride) >= row && (node->placement != DFT_IN_PLACE || reals == 2 * complex));
+  };
+  return std::ranges::all_of(entries(node->idims).subspan(1), fits) && std::ranges::all_of(entries(node->ibatch), fits);
+}
+
+static int32_t refuse(dfti_node *, void *, void *, void *, void *, dfti_bump_state *) { return DFT_INVALID; }
+
+static void refuse_without_room(dfti_node *node) {
+  const dfti_dim &first = node->idims.entries[0];
+  if (node->domain != DFT_REAL || node->conj_even_storage != DFT_PAIRS || first.input_stride != 1 ||
+      first.output_stride != 1 || node->inner)
+    return;
+  if (!has_room(node, true)) node->compute_forward = refuse;
+  if (!has_room(node, false)) node->compute_backward = refuse;
 }
 
 static int32_t check_and_commit(dfti_node *node) {
@@ -87,7 +119,9 @@ static int32_t check_and_commit(dfti_node *node) {
   if (!layout_is_consistent(node)) return DFT_INVALID;
   node->threads = node->thread_limit ? node->thread_limit : node->services->thread_count();
   node->thread_mode = node->services->thread_mode();
-  return ask_backends(node);
+  const int32_t status = ask_backends(node);
+  if (!status && node->compute_forward) refuse_without_room(node);
+  return status;
 }
 
 static int32_t make_internal_view(dfti_node *node) {

@@ -83,7 +83,8 @@ static void finish(const dfti_node *node, const bluestein_plan<C> &plan, C *c, v
     share_points(node, n / 2 + 1, [=](int64_t k, int64_t end) {
       for (; k < end; ++k) {
         const C value = times(chirp[k], c[k]);
-        y[k * step] = C{scale * value.re, scale * value.im};
+        const bool real = k == 0 || 2 * k == n;
+        y[k * step] = C{scale * value.re, real ? 0 : scale * value.im};
       }
     });
   } else {
