@@ -24,7 +24,11 @@ template <class A, int vectors, class T> static void add_diagonal_block(const fo
     for (int64_t r = 0; r < count; ++r) {
       const matrix_steps<T> &from = c < r ? a.left : a.right;
       const T element = load<T>(from.from(i + r, i + c).a);
-      whole[r + c * block] = from.conjugates ? conjugate(element) : element;
+      T &own = whole[r + c * block];
+      own = from.conjugates ? conjugate(element) : element;
+      if constexpr (is_complex<T>) {
+        if (r == c && a.hermitian) own.im = 0;
+      }
     }
   }
   // The column in which a lane meets a diagonal that counts as real.
