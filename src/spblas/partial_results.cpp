@@ -76,13 +76,13 @@ using namespace zelk::ZELK_WIDTH;
     (void)unused;                                                                                                      \
     const int64_t own = int64_t(*first_part) - 1, place = own * *n;                                                    \
     add_chunk<order_of_fours<T>, lower_order<T>>(                                                                      \
-        int64_t(*part_end) - 1 - own, *n, [=](int64_t q) { return zelk::anywhere(partials)[own + q] + place; }, y);                    \
+        int64_t(*part_end) - 1 - own, *n, [=](int64_t q) { return zelk::anywhere(partials)[own + q] + place; }, y);    \
   }                                                                                                                    \
   void ZELK_SPBLAS(letter##split_symu_par) ZELK_SPBLAS_SPLIT_UPPER_ARGS(index_t, T) {                                  \
     (void)unused;                                                                                                      \
     const int64_t count = *last_part, step = *stride;                                                                  \
     add_chunk<order_of_fours<T>, upper_order<T>>(                                                                      \
-        count, *n, [=](int64_t q) { return zelk::anywhere(partials)[q + 1] + (count - 1 - q) * step; }, y);                            \
+        count, *n, [=](int64_t q) { return zelk::anywhere(partials)[q + 1] + (count - 1 - q) * step; }, y);            \
   }
 PARTIAL_RESULTS(s, float)
 PARTIAL_RESULTS(d, double)

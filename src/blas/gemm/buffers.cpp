@@ -212,8 +212,7 @@ static void initialize_integer_buffers(int64_t elem_size, const zelk_gemm_intege
   const int64_t m = a->matrix.rows, n = b->matrix.cols, k = a->matrix.cols;
   const int64_t n_cap = k < 48 ? 24 : blk->vnni ? 192 : 384;
   // The caller's panel of A has all of k.
-  x->k_block = blk->variant == 4 ? up_to(blk->kr, k)
-                                 : depth_block(k, blk->kr, elem_size == 1 && blk->vnni ? 768 : 384);
+  x->k_block = blk->variant == 4 ? up_to(blk->kr, k) : depth_block(k, blk->kr, elem_size == 1 && blk->vnni ? 768 : 384);
   x->m_block = up_to(blk->mr, std::min<int64_t>(std::max(m, blk->mr), 9984));
   x->n_block = up_to(blk->nr, std::min(std::max(n, blk->nr), n_cap));
   initialize(elem_size, *blk, blk->pack_api == 2, x);
