@@ -59,10 +59,13 @@ static bool is_too_long(const dfti_node *node) {
          uint64_t(node->length) > uint64_t(longest_length(node, node->length));
 }
 
-// No backend computes with strides by domain.
+// No backend computes with strides by domain. They may repeat those of input and output.
 static bool is_laid_out_by_domain(const dfti_node *node) {
-  auto is_set = [](const dfti_dim &dim) { return dim.length != 1 && (dim.fwd_domain_stride || dim.bwd_domain_stride); };
-  return std::ranges::any_of(entries(node->idims), is_set) || std::ranges::any_of(entries(node->ibatch), is_set);
+  auto differs = [](const dfti_dim &dim) {
+    return dim.length != 1 && (dim.fwd_domain_stride || dim.bwd_domain_stride) &&
+           (dim.fwd_domain_stride != dim.input_stride || dim.bwd_domain_stride != dim.output_stride);
+  };
+  return std::ranges::any_of(entries(node->idims), differs) || std::ranges::any_of(entries(node->ibatch), differs);
 }
 
 static int32_t ask_backends(dfti_node *node) {
@@ -78,15 +81,14 @@ static int32_t ask_backends(dfti_node *node) {
   return status != DFT_DECLINED ? status : is_too_long(node) ? int32_t(DFT_TOO_LONG) : int32_t(DFT_INVALID);
 }
 
-// Whether rows of results lie beside each other, and in place over those that they come from. Between real numbers and
-// their spectrum a layout often serves one direction only.
+// Whether rows of results lie beside each other, and in place those that are read, too. Between real numbers and their
+// spectrum a layout often serves one direction only.
 static bool has_room(const dfti_node *node, bool forward) {
-  const int64_t row = forward ? node->length / 2 + 1 : node->length;
+  const int64_t reals = node->length, complex = reals / 2 + 1;
   auto fits = [&](const dfti_dim &dim) {
-    const int64_t reals = forward ? dim.input_stride : dim.output_stride;
-    const int64_t complex = forward ? dim.output_stride : dim.input_stride;
-    return dim.length == 1 ||
-           (std::abs(dim.output_stride) >= row && (node->placement != DFT_IN_PLACE || reals == 2 * complex));
+    const bool reads_apart = std::abs(dim.input_stride) >= (forward ? reals : complex);
+    const bool writes_apart = std::abs(dim.output_stride) >= (forward ? complex : reals);
+    return dim.length == 1 || (writes_apart && (reads_apart || node->placement != DFT_IN_PLACE));
   };
   return std::ranges::all_of(entries(node->idims).subspan(1), fits) && std::ranges::all_of(entries(node->ibatch), fits);
 }

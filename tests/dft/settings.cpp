@@ -186,6 +186,77 @@ TEST(descriptors, make_and_check_their_internal_view) {
   EXPECT_EQ(status(DFT_REAL, out, {4, 3}, {0, 1, 3}, {0, 1, 3}, {1, 0, 0, 0, 0}), 0);
 }
 
+// Real data whose rows lie as one direction needs them: the other one would write them over each other.
+TEST(descriptors, refuse_directions_that_their_layout_has_no_room_for) {
+  const auto in = DFT_IN_PLACE, out = DFT_OUT_OF_PLACE;
+  const struct {
+    std::vector<int64_t> lengths;
+    int32_t placement;
+    int64_t input_stride, output_stride; // of rows, and of all behind them
+    int64_t transforms;
+    int32_t forward, backward;
+  } cases[] = {
+      {{8, 8}, in, 10, 5, 1, DFT_OK, DFT_INVALID},
+      {{8, 8}, in, 5, 10, 1, DFT_INVALID, DFT_OK},
+      {{8, 8}, out, 8, 5, 1, DFT_OK, DFT_INVALID},
+      {{8, 8}, out, 5, 8, 1, DFT_OK, DFT_OK}, // rows that are only read may overlap
+      {{9, 4, 3}, in, -10, -5, 1, DFT_OK, DFT_INVALID},
+      {{8}, in, 10, 5, 3, DFT_OK, DFT_INVALID},
+      {{8}, in, 5, 10, 3, DFT_INVALID, DFT_OK},
+      {{8}, out, 8, 5, 3, DFT_OK, DFT_INVALID},
+      {{8}, in, 10, 5, 1, DFT_OK, DFT_OK}, // no other row
+      {{8, 1}, in, 10, 5, 1, DFT_OK, DFT_OK},
+      {{1}, out, 1, 1, 5, DFT_OK, DFT_OK},
+      {{99, 3}, in, 400, 200, 2, DFT_OK, DFT_OK}, // apart, with room for both
+  };
+  for (const auto &c : cases) {
+    dfti_node *node = nullptr;
+    const int32_t rank = int32_t(c.lengths.size());
+    ASSERT_EQ(rank == 1 ? zelk_dft_avx2_dfti_create_dr1d(&node, c.lengths[0], nullptr)
+                        : zelk_dft_avx2_dfti_create_drmd(&node, rank, c.lengths.data(), nullptr),
+              0);
+    node->placement = c.placement;
+    int64_t rows = 1;
+    const auto set = [&](dfti_dim &dim) {
+      dim.input_stride = rows * c.input_stride;
+      dim.output_stride = rows * c.output_stride;
+      rows *= dim.length;
+    };
+    for (int32_t i = 1; i < rank; ++i) set(node->dims.entries[i]);
+    node->batch.entries[0].length = c.transforms;
+    set(node->batch.entries[0]);
+    EXPECT_EQ(node->methods->prepare_commit(node), 0) << &c - cases;
+    std::vector<double> x(20000), y(20000);
+    double *const second = c.placement == in ? nullptr : &y[10000];
+    EXPECT_EQ(node->compute_forward(node, &x[10000], second, nullptr, nullptr, nullptr), c.forward) << &c - cases;
+    EXPECT_EQ(node->compute_backward(node, &x[10000], second, nullptr, nullptr, nullptr), c.backward) << &c - cases;
+    node->destroy(node);
+  }
+}
+
+// Strides by domain that say something else than those of input and output.
+TEST(descriptors, refuse_layouts_by_domain) {
+  const int64_t lengths[] = {8, 8}, other[] = {0, 1, 10}, same[] = {0, 1, 8};
+  for (const int64_t *strides : {other, same}) {
+    for (bool batch : {false, true}) {
+      dfti_node *node = nullptr;
+      ASSERT_EQ(zelk_dft_avx2_dfti_create_dcmd(&node, 2, lengths, nullptr), 0);
+      const dfti_node_methods &m = *node->methods;
+      m.set_transforms(node, 2);
+      m.set_input_distance(node, 64);
+      if (batch) {
+        m.set_fwd_domain_distance(node, 8 * strides[2]);
+        m.set_bwd_domain_distance(node, 8 * strides[2]);
+      } else {
+        m.set_fwd_domain_strides(node, strides);
+        m.set_bwd_domain_strides(node, strides);
+      }
+      EXPECT_EQ(m.prepare_commit(node), strides == other ? DFT_UNSUPPORTED : DFT_OK);
+      node->destroy(node);
+    }
+  }
+}
+
 TEST(descriptors, survive_every_failing_allocation) {
   const int64_t live = zelk_core_live_blocks(), lengths[] = {4, 5};
   dfti_node *node = nullptr;
