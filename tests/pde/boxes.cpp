@@ -27,11 +27,15 @@ struct box {
   bool reduced = false;
   bool steps_of_one = false;
   bool smooth = false;
+  double thickness = 0; // of the last axis, along which nothing changes
 
   int dimensions() const { return int(n.size()); }
   bool free_steps() const { return !x_steps.empty(); }
   bool open() const { return letters.find('D') == std::string::npos; }
-  double length(int axis) const { return steps_of_one ? double(n[axis]) : 1 + 0.3 * axis; }
+  double length(int axis) const {
+    if (thickness > 0 && axis == dimensions() - 1) return thickness;
+    return steps_of_one ? double(n[axis]) : 1 + 0.3 * axis;
+  }
   double step(int axis, int64_t i) const {
     return axis == 0 && free_steps() ? x_steps[i] : length(axis) / double(n[axis]);
   }
@@ -81,6 +85,11 @@ template <class T> struct example {
       auto wave = [&](int axis) { return std::cos(0.3 + 2 * std::numbers::pi * double(p[axis]) / double(b.n[axis])); };
       value(p) = double(T(b.smooth ? wave(0) * wave(1) : random.rough()));
     });
+    if (b.thickness > 0) {
+      for (int side = 0; side < 2 * dims; ++side)
+        std::fill(derivatives[side].begin(), derivatives[side].end(), side / 2 == dims - 1 ? 0 : 0.25);
+      for_points([&](point p) { value(p) = value(dims == 2 ? point{{p[0], 0, 0}} : point{{p[0], p[1], 0}}); });
+    }
     for_points([&](point p) {
       point first = p;
       for (int axis = 0; axis < dims; ++axis) {
@@ -328,6 +337,18 @@ TEST(boxes, take_another_right_hand_side) {
 TEST(boxes, keep_smooth_solutions_in_single_precision) {
   for (const char *x : pairs)
     expect_solved<float>({{1024, 1024}, std::string(x) + "DD", 0, {}, false, false, true}, 1e-4);
+}
+
+// What the other axes add to the equations is little beside the links between thin layers, and all that counts.
+TEST(boxes, may_be_thin) {
+  for (std::string x : {"DD", "DN", "ND"}) {
+    for (const char *z : {"NN", "PP"}) {
+      for (double thickness : {1e-3, 1e-6, 1e-7}) {
+        expect_solved<double>({{8, 100}, x + z, 0, {}, false, false, false, thickness}, 1e-11);
+        expect_solved<double>({{6, 5, 100}, x + "PP" + z, 0, {}, false, false, false, thickness}, 1e-11);
+      }
+    }
+  }
 }
 
 TEST(boxes, take_free_steps) {

@@ -1,6 +1,7 @@
 // Statuses, messages and places that calls leave behind, whatever the solution is.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 #include <limits>
 #include <string>
@@ -286,6 +287,16 @@ TEST(solver_calls, lay_out_the_parameters) {
   EXPECT_EQ(ring.ints[120], 53);
   for (int i = 53; i < 62; ++i) EXPECT_EQ(ring.params[i], 8);
   ring.free();
+
+  // Angles are rounded once, to the precision of the problem, before their sines.
+  problem<float> part(half_sphere, "", 11);
+  part.ints[5] = 1;
+  EXPECT_EQ(part.commit(), 0);
+  for (int64_t j = 0; j <= 11; ++j) {
+    const float angle = 1 / 11.0f * float(j);
+    EXPECT_EQ(part.params[part.ints[17] - 1 + j], float(std::sin(double(angle)))) << j;
+  }
+  part.free();
 
   // 90 doesn't take the sides in, 900 doesn't scale, 999 does nothing.
   for (int64_t mode : {0, 90, 900, 990, 999}) {

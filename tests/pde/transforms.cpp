@@ -69,7 +69,7 @@ template <class T> static void check(int64_t n, int64_t type, bool raw) {
   int_params[10] = raw;
   int_params[2] = 0;
   for (int64_t j = 0; j <= n; ++j) f[j] = T(0);
-  api<T>::tt_commit(f.data(), &handle, int_params, params.data(), &status);
+  api<T>::tt_commit(raw ? nullptr : f.data(), &handle, int_params, params.data(), &status); // raw: ends aren't checked
   ASSERT_EQ(status, 0);
   for (bool forward : {true, false}) {
     std::vector<double> x(n + 1);

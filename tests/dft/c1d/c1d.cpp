@@ -138,7 +138,7 @@ TYPED_TEST(c1d, bluestein_refuses_lengths_out_of_reach) {
   }
 }
 
-// NaN where the spectrum's imaginary parts are 0.
+// X(0) and X(n/2) have imaginary parts of 0, which aren't read.
 TYPED_TEST(c1d, bluestein_serves_real_data) {
   using T = TypeParam;
   static constexpr const dfti_bkd *dense[] = {&backends<T>::r1d_bluestein, nullptr};
@@ -160,7 +160,9 @@ TYPED_TEST(c1d, bluestein_serves_real_data) {
       for (int64_t k = 0; k < half; ++k) {
         auto *const value = anywhere(spectrum.data()) + 2 * k * stride;
         EXPECT_LE(std::abs(expected[k] - number(T(value[0]), T(value[1]))), bound<T>(n, 1)) << k;
-        if (k == 0 || 2 * k == n) value[1] = std::numeric_limits<T>::quiet_NaN();
+        if (k != 0 && 2 * k != n) continue;
+        EXPECT_EQ(value[1], 0) << k;
+        value[1] = std::numeric_limits<T>::quiet_NaN();
       }
       node->backward_scale = 1.0 / double(n);
       ASSERT_EQ(node->methods->prepare_commit(node), 0);
