@@ -13,6 +13,13 @@
  * set. Lengths and strides begin with the dimension that varies fastest. All strides, distances and offsets count
  * elements: complex ones for complex data, real ones for real data, packed spectra and split storage.
  *
+ * Transforms are in place unless DFT_OUT_OF_PLACE is assigned to `placement` before the commit.
+ *
+ * Real data: set the strides of the spectrum. A new descriptor puts its rows as far apart as rows of W real numbers,
+ * which overruns an array of H * (W/2 + 1). Input strides belong to what a direction reads. Where both sides differ, as
+ * rows in place do, the way back needs them exchanged and another commit, or a second descriptor. A direction whose
+ * rows would overlap returns DFT_INVALID.
+ *
  * Committed nodes are only read by a computation: threads may share them, each with data of its own.
  */
 #ifndef ZELK_AVX2_DFT_H
@@ -165,8 +172,9 @@ typedef struct {
 
 /* ---- configuration ---- */
 
-/* Strides: the offset of the first element, then the stride of each dimension. Setters of strides and scales uncommit
- * the descriptor; the others take effect at the next commit. */
+/* Strides: the offset of the first element, then the stride of each dimension. Those of input and output place the
+ * data. Nothing is computed with strides by domain: a commit returns DFT_UNSUPPORTED unless they repeat the others.
+ * Setters of strides and scales uncommit the descriptor; the others take effect at the next commit. */
 typedef struct {
   /* Makes the internal dimensions, checks them, and offers the descriptor to the backends of its list, one after
    * another, until one takes it. `kept` leaves the internal dimensions as they are. */

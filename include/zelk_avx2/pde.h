@@ -12,8 +12,9 @@
  * All arguments are addresses but for the printers' text length; integers have 64 bits. The status goes to the last
  * argument and to int_params[0]: 0, 1 with a warning, -100 for bad parameters or a stage that failed, -1000 for a
  * transform that failed, -10000 for a call out of turn, -99999 without memory. After a failed call the next one is
- * refused until the caller puts a value there that it takes. Messages go to the screen where int_params[1] (errors) or
- * [2] (warnings) is positive, to ZELK_Poisson_Library_Log.txt where it is negative, and nowhere where it is 0.
+ * refused until the caller puts 0 back into int_params[0], and so is another commit after a warning. Messages go to the
+ * screen where int_params[1] (errors) or [2] (warnings) is positive, to ZELK_Poisson_Library_Log.txt where it is
+ * negative, and nowhere where it is 0.
  */
 #ifndef ZELK_AVX2_PDE_H
 #define ZELK_AVX2_PDE_H
@@ -65,7 +66,7 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
 
 /* ---- parameters of a problem ----
  *
- * Integers, 125 of them:
+ * Integers, 125 of them. Clear them before init: boxes read entries 4 and 5, which it leaves as they are.
  *   0        status; before a commit its mode: 0, or 9 at the units to keep the last set-up and take another right-hand
  *            side, at the tens to leave out the boundary values, at the hundreds the scaling of f; 999 does neither
  *   1, 2     switches of errors and warnings
@@ -80,8 +81,10 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  *   40, 60, 80, 100  transforms
  *   120, 122 .. 124  free steps: place of their reciprocals, counted from 0; sizes as they were given
  *
- * Reals: 0 .. 2 lengths, after the commit steps; 3 q; 4 what counts as q = 0 when nothing else fixes the mean of u;
- * from 5 on spectra and tables. The commits in pde.h say how many there are.
+ * Reals: 0 .. 2 lengths, after the commit steps; 3 q; 4 a tolerance; from 5 on spectra and tables. The commits below
+ * say how many there are. Without given values a problem counts as singular when q times the squared step of the last
+ * axis isn't above the tolerance. For planes in single precision that is 1e-4, which takes q = 1 on 128 intervals for
+ * 0: lower it after init.
  *
  * Grids begin with x: u(i, j, k) is f[i + (nx+1) (j + (ny+1) k)]. Boundary values lie in the same order without the
  * coordinate that is fixed. They aren't read on periodic sides. Where sides with given values meet, the last one in the
