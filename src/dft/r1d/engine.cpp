@@ -1,6 +1,8 @@
 // Short real transforms on the primitives engine, one after another on one thread.
 #include "dft/engine.h"
 
+#include <cstdlib>
+
 #include "dft/backends.h"
 #include "dft/compute.h"
 #include "dft/install.h"
@@ -21,11 +23,16 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   }
   dfti_kernel *const kernel = real_kernel<T>(node, dir);
   return with_work_area(node, [=](void *work) {
-    const T *x = static_cast<const T *>(input);
-    T *y = static_cast<T *>(output);
+    const T *const x = static_cast<const T *>(input);
+    T *const y = static_cast<T *>(output);
+    // In place, spectra may lie further apart than their signals: then the last one goes first.
+    const bool last_first = output == input && std::abs(out_step) > std::abs(in_step);
+    const int64_t count = node->n_transforms;
     int32_t status = DFT_OK;
-    for (int64_t i = 0; i < node->n_transforms && !status; ++i, x += in_step, y += out_step)
-      status = kernel(x, y, node, work);
+    for (int64_t k = 0; k < count && !status; ++k) {
+      const int64_t i = last_first ? count - 1 - k : k;
+      status = kernel(x + in_step * i, y + out_step * i, node, work);
+    }
     return status;
   });
 }

@@ -35,13 +35,15 @@ struct strides {
   int64_t row, plane;
 };
 
+// From the last row on: in place, spectra may lie further apart than the rows that they come from.
 template <class T, int rank> static void forward(int64_t n, const T *in, strides from, T *out, strides to) {
   const int64_t half = n / 2 + 1, planes = rank == 3 ? n : 1;
   kpx_small_c<T> *const row = real_row_kernel<T>(n, kpx_dir::fwd);
   column_transform<T> *const columns = column_kernel<T>(n, kpx_dir::fwd);
-  for (int64_t i = 0; i < planes; ++i) {
+  for (int64_t i = planes - 1; i >= 0; --i) {
     T *const plane = out + 2 * to.plane * i;
-    for (int64_t j = 0; j < n; ++j) row_forward(row, n, in + from.plane * i + from.row * j, plane + 2 * to.row * j);
+    for (int64_t j = n - 1; j >= 0; --j)
+      row_forward(row, n, in + from.plane * i + from.row * j, plane + 2 * to.row * j);
     columns(plane, to.row, plane, to.row, half);
   }
   for (int64_t j = 0; j < n && rank == 3; ++j) {
@@ -50,7 +52,7 @@ template <class T, int rank> static void forward(int64_t n, const T *in, strides
   }
 }
 
-// In place, work lies over the output.
+// Where the output lies over the input row by row, work does, too.
 template <class T, int rank>
 static void backward(int64_t n, const T *in, strides from, T *work, strides at, T *out, strides to) {
   const int64_t half = n / 2 + 1, planes = rank == 3 ? n : 1;
@@ -82,20 +84,24 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   const dfti_dim *const dims = node->idims.entries, &last = dims[rank - 1];
   const strides from = {dims[1].input_stride, rank == 3 ? last.input_stride : 0};
   const strides to = {dims[1].output_stride, rank == 3 ? last.output_stride : 0};
+  const int64_t from_next = in_unit * node->input_distance, to_next = out_unit * node->output_distance;
+  const bool rows_stay = in_place && in_unit * from.row == out_unit * to.row;
+  const bool transforms_stay = !in_place || from_next == to_next;
   const auto run = [=](int64_t first, int64_t end) {
     alignas(64) T memory[dir == kpx_dir::fwd ? 1 : (rank == 3 ? 32 : 1) * 32 * 17 * 2];
-    for (int64_t i = first; i < end; ++i) {
-      const T *const in = x + in_unit * node->input_distance * i;
-      T *const out = y + out_unit * node->output_distance * i;
+    for (int64_t k = first; k < end; ++k) {
+      const int64_t i = dir == kpx_dir::inv || transforms_stay ? k : first + end - 1 - k;
+      const T *const in = x + from_next * i;
+      T *const out = y + to_next * i;
       if constexpr (dir == kpx_dir::fwd)
         forward<T, rank>(n, in, from, out, to);
-      else if (in_place)
+      else if (rows_stay)
         backward<T, rank>(n, in, from, out, {to.row / 2, to.plane / 2}, out, to);
       else
         backward<T, rank>(n, in, from, memory, {n / 2 + 1, (n / 2 + 1) * n}, out, to);
     }
   };
-  if (node->threads > 1) return share_out(node, node->threads, node->n_transforms, 1, run);
+  if (node->threads > 1 && transforms_stay) return share_out(node, node->threads, node->n_transforms, 1, run);
   run(0, node->n_transforms);
   return DFT_OK;
 }

@@ -155,6 +155,34 @@ TYPED_TEST(real_planes, of_short_edges) {
   }
 }
 
+// In place, with rows further apart on the side that the commit didn't ask for.
+TYPED_TEST(real_planes, of_short_edges_spread_and_close_up) {
+  using R = TypeParam;
+  for (int64_t n : {2, 3, 4, 7, 16}) {
+    for (size_t rank : {2, 3}) {
+      for (bool forward : {true, false}) {
+        layout l = {indices(rank, n), {1}, {1}, 3, n + 1, 2 * (n + 1), DFT_IN_PLACE, 2};
+        for (size_t k = 1; k < rank; ++k) {
+          l.in.push_back(l.in_distance);
+          l.out.push_back(l.out_distance);
+          l.in_distance *= n;
+          l.out_distance *= n;
+        }
+        l.in_distance *= n;
+        l.out_distance *= n;
+        if (!forward) {
+          std::swap(l.in, l.out);
+          std::swap(l.in_distance, l.out_distance);
+        }
+        dfti_node *const node = describe<R>(l, DFT_REAL, rank == 3 ? this->cube : this->square);
+        ASSERT_EQ(node->methods->prepare_commit(node), 0);
+        check<R>(node, l, forward);
+        node->destroy(node);
+      }
+    }
+  }
+}
+
 TYPED_TEST(real_planes, of_two_dimensions) {
   using R = TypeParam;
   for (int32_t threads : {1, 2, 5}) {
