@@ -167,22 +167,24 @@ template <class T> struct short_lines {
   }
 };
 
+// Declines lines that have to go one by one, or do so as fast.
+int32_t run_abreast(const line_kernel &kernel, int64_t count, const line_set &from, const line_set &to, bool in_place) {
+  const dfti_node *const node = kernel.node;
+  if (from.imaginary || to.imaginary || !node || !(node->inner || node->flags & DFT_ABREAST)) return DFT_DECLINED;
+  // Where lines are consecutive, moving them costs doubles and powers of two as much as it gains.
+  const bool gains = !in_place || from.length < 16 || !std::has_single_bit(uint64_t(from.length));
+  if (const short_lines<float> all(kernel); all.pass && gains) return all.run(count, from, to), DFT_OK;
+  if (const short_lines<double> all(kernel); all.pass && !in_place) return all.run(count, from, to), DFT_OK;
+  return kernel.paired && in_place ? run_paired(kernel, count, from, to) : int32_t(DFT_DECLINED);
+}
+
 } // namespace
 
 int32_t run_lines(line_buffer &buffer, const line_kernel &kernel, int64_t count, const line_set &from,
                   const line_set &to) {
   if (count <= 0) return DFT_OK;
   const bool in_place = runs_in_place(kernel, from) && runs_in_place(kernel, to);
-  if (!from.imaginary && !to.imaginary && kernel.node && (kernel.node->inner || kernel.node->flags & DFT_ABREAST)) {
-    // Where lines are consecutive, moving them costs doubles and powers of two as much as it gains.
-    const bool gains = !in_place || from.length < 16 || !std::has_single_bit(uint64_t(from.length));
-    if (const short_lines<float> all(kernel); all.pass && gains) return all.run(count, from, to), DFT_OK;
-    if (const short_lines<double> all(kernel); all.pass && !in_place) return all.run(count, from, to), DFT_OK;
-    if (kernel.paired && in_place) {
-      const int32_t status = run_paired(kernel, count, from, to);
-      if (status != DFT_DECLINED) return status;
-    }
-  }
+  if (const int32_t status = run_abreast(kernel, count, from, to, in_place); status != DFT_DECLINED) return status;
   if (in_place) {
     const int64_t bytes = from.length * from.element;
     const bool far = count * bytes > 2 << 20; // beyond the second cache

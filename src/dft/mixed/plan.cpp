@@ -36,8 +36,6 @@ template <class T> static int32_t threads_for(const dfti_node *node, const mixed
 // All but the twiddles.
 template <class T> static mixed_plan<T> outline(const dfti_node *node) {
   const dfti_dim &dimension = node->idims.entries[0];
-  mixed_factors factors = {};
-  find_mixed_factors(dimension.length, &factors);
   mixed_plan<T> plan = {};
   plan.length = dimension.length;
   plan.in_stride = dimension.input_stride;
@@ -46,7 +44,8 @@ template <class T> static mixed_plan<T> outline(const dfti_node *node) {
   plan.fwd_scale = T(node->forward_scale);
   plan.bwd_scale = T(node->backward_scale);
   // Where only the transform counts, and not its last bits, one pass does for many short lengths.
-  if (node->inner && has_single_pass<T>(plan.length)) factors = {plan.length, 1, {int32_t(plan.length), 1, 1}};
+  mixed_factors factors = {plan.length, 1, {int32_t(plan.length), 1, 1}};
+  if (!node->inner || !has_single_pass<T>(plan.length)) find_mixed_factors(plan.length, &factors);
   plan.passes = factors.passes;
   const dft_radix_entry<T> &first = dft_single_pass<T>[factors.radix[0]];
   plan.pass[0] = {first.radix, first.forward, first.backward, nullptr};
