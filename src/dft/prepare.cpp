@@ -65,7 +65,11 @@ static bool is_laid_out_by_domain(const dfti_node *node) {
     return dim.length != 1 && (dim.fwd_domain_stride || dim.bwd_domain_stride) &&
            (dim.fwd_domain_stride != dim.input_stride || dim.bwd_domain_stride != dim.output_stride);
   };
-  return std::ranges::any_of(entries(node->idims), differs) || std::ranges::any_of(entries(node->ibatch), differs);
+  const bool one_side = node->domain == DFT_COMPLEX && node->placement == DFT_IN_PLACE;
+  const int64_t to = one_side ? node->input_offset : node->output_offset;
+  return std::ranges::any_of(entries(node->idims), differs) || std::ranges::any_of(entries(node->ibatch), differs) ||
+         (node->fwd_domain_offset && node->fwd_domain_offset != node->input_offset) ||
+         (node->bwd_domain_offset && node->bwd_domain_offset != to);
 }
 
 static int32_t ask_backends(dfti_node *node) {

@@ -234,26 +234,28 @@ TEST(descriptors, refuse_directions_that_their_layout_has_no_room_for) {
   }
 }
 
-// Strides by domain that say something else than those of input and output.
+// Strides by domain may only say what those of input and output say.
 TEST(descriptors, refuse_layouts_by_domain) {
-  const int64_t lengths[] = {8, 8}, other[] = {0, 1, 10}, same[] = {0, 1, 8};
-  for (const int64_t *strides : {other, same}) {
-    for (bool batch : {false, true}) {
-      dfti_node *node = nullptr;
-      ASSERT_EQ(zelk_dft_avx2_dfti_create_dcmd(&node, 2, lengths, nullptr), 0);
-      const dfti_node_methods &m = *node->methods;
-      m.set_transforms(node, 2);
-      m.set_input_distance(node, 64);
-      if (batch) {
-        m.set_fwd_domain_distance(node, 8 * strides[2]);
-        m.set_bwd_domain_distance(node, 8 * strides[2]);
-      } else {
-        m.set_fwd_domain_strides(node, strides);
-        m.set_bwd_domain_strides(node, strides);
-      }
-      EXPECT_EQ(m.prepare_commit(node), strides == other ? DFT_UNSUPPORTED : DFT_OK);
-      node->destroy(node);
-    }
+  const struct {
+    int64_t strides[3], distance;
+    int32_t status;
+  } cases[] = {{{0, 1, 8}, 64, DFT_OK},
+               {{0, 1, 10}, 64, DFT_UNSUPPORTED},
+               {{3, 1, 8}, 64, DFT_UNSUPPORTED},
+               {{0, 1, 8}, 80, DFT_UNSUPPORTED}};
+  for (const auto &c : cases) {
+    const int64_t lengths[] = {8, 8};
+    dfti_node *node = nullptr;
+    ASSERT_EQ(zelk_dft_avx2_dfti_create_dcmd(&node, 2, lengths, nullptr), 0);
+    const dfti_node_methods &m = *node->methods;
+    m.set_transforms(node, 2);
+    m.set_input_distance(node, 64);
+    m.set_fwd_domain_strides(node, c.strides);
+    m.set_bwd_domain_strides(node, c.strides);
+    m.set_fwd_domain_distance(node, c.distance);
+    m.set_bwd_domain_distance(node, c.distance);
+    EXPECT_EQ(m.prepare_commit(node), c.status) << &c - cases;
+    node->destroy(node);
   }
 }
 
