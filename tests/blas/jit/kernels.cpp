@@ -1,8 +1,14 @@
 // Generated kernels: those that a caller keeps, and the cache. It can't be emptied, so the test that fills it comes
 // last.
 #include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
 #include <string>
 #include <thread>
 
@@ -100,6 +106,75 @@ TEST(jit_kernels, without_code_of_their_own) {
   testing::GTEST_FLAG(death_test_style) = "threadsafe";
   if (prctl(refuse_code + 1, 0, 0, 0, 0) < 0) GTEST_SKIP() << "this system can't refuse it";
   EXPECT_EXIT(create_refused(), testing::ExitedWithCode(0), "");
+}
+
+// The system grants a process some 65,000 mappings, and threads need some of them.
+static int64_t mappings() {
+  std::ifstream maps("/proc/self/maps");
+  return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
+}
+
+TEST(jit_kernels, come_and_go_in_few_mappings) {
+  constexpr int n = 2000, threads = 4;
+  const int64_t before = mappings();
+  std::vector<zelk_jit_gemm_generator *> kernels(n);
+  const auto on_each = [&](int step, const auto &work) {
+    std::vector<std::thread> team;
+    for (int t = 0; t < threads; ++t) {
+      team.emplace_back([&, t] {
+        for (int i = n / threads * t; i < n / threads * (t + 1); i += step) work(i);
+      });
+    }
+    for (std::thread &thread : team) thread.join();
+  };
+  const auto create = [&](int i) {
+    product<double> x;
+    x.alpha = i;
+    ASSERT_EQ(zelk_blas_avx2_jit_create_xdgemm(&kernels[i], "C", "N", "T", &x.m, &x.n, &x.k, &x.alpha, &x.lda, &x.ldb,
+                                               &x.beta, &x.ldc),
+              0);
+  };
+  const auto destroy = [&](int i) { EXPECT_EQ(zelk_blas_avx2_zelk_jit_destroy(kernels[i]), 0); };
+  on_each(1, create);
+  on_each(2, destroy);
+  EXPECT_LT(mappings(), before + n / 10);
+  on_each(2, create); // in the pages that became free
+  on_each(1, [&](int i) {
+    product<double> x;
+    x.alpha = i;
+    std::vector<double> c = x.c;
+    kernels[i]->kernel(nullptr, x.a.data(), x.b.data(), c.data());
+    EXPECT_TRUE(same_numbers(c, x.by_columns('N', 'T'))) << i;
+  });
+  on_each(1, destroy);
+  EXPECT_LT(mappings(), before + 50);
+}
+
+TEST(jit_kernels, serve_a_forked_child) {
+  const auto create_one = [] {
+    const product<double> x;
+    zelk_jit_gemm_generator *generator;
+    return zelk_blas_avx2_jit_create_xdgemm(&generator, "C", "N", "T", &x.m, &x.n, &x.k, &x.alpha, &x.lda, &x.ldb,
+                                            &x.beta, &x.ldc) == 0 &&
+           zelk_blas_avx2_zelk_jit_destroy(generator) == 0;
+  };
+  std::atomic<bool> goes_on = true;
+  std::thread busy([&] {
+    while (goes_on) create_one();
+  });
+  int served = 0, status;
+  for (int i = 0; i < 200; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);
+      _exit(create_one() ? 0 : 1);
+    }
+    served += waitpid(child, &status, 0) == child && status == 0;
+    if (served <= i) break;
+  }
+  goes_on = false;
+  busy.join();
+  EXPECT_EQ(served, 200);
 }
 
 // ---- the cache ----
