@@ -26,39 +26,52 @@ int64_t zelk_core_allocations() { return allocations; }
 // size get them: it may be an array that stays. A build that watches memory must see every release.
 #ifndef __SANITIZE_ADDRESS__
 static constexpr size_t large = 64 << 10, largest = 64 << 20;
+static constexpr size_t most_kept = 512 << 20; // by all threads, of which there may be hundreds
+static std::atomic<size_t> bytes_kept{0};
 static thread_local void *kept[2] = {}; // the newer one first
 // Frees them at the thread's end. The pointers stay: destructors that run later, of global objects, too, may still
 // compute.
 static thread_local bool keeps = true;
+
+static size_t size_of(void *block) { return block ? malloc_usable_size(block) : 0; }
+static void free_kept() {
+  for (void *&block : kept) {
+    bytes_kept -= size_of(block);
+    std::free(std::exchange(block, nullptr));
+  }
+}
 static thread_local struct last_release {
   bool armed;
   ~last_release() {
     keeps = false;
-    for (void *&block : kept) std::free(std::exchange(block, nullptr));
+    free_kept();
   }
 } at_the_end;
-
-static size_t size_of(void *block) { return block ? malloc_usable_size(block) : 0; }
 
 static void *reuse(size_t bytes, size_t alignment) {
   if (bytes < large) return nullptr;
   for (void *&place : kept) {
     const size_t size = size_of(place);
-    if (size >= bytes && size - bytes <= bytes / 4 && uintptr_t(place) % alignment == 0)
+    if (size >= bytes && size - bytes <= bytes / 4 && uintptr_t(place) % alignment == 0) {
+      bytes_kept -= size;
       return std::exchange(place, nullptr);
+    }
   }
   return nullptr;
 }
 static void release(void *block) {
   const size_t size = keeps ? size_of(block) : 0;
-  if (size >= large && size <= largest) {
+  if (size >= large && size <= largest && bytes_kept + size <= most_kept) {
     at_the_end.armed = true; // its first use registers the destructor
+    bytes_kept += size;
     std::swap(block, kept[0]);
     std::swap(block, kept[1]);
+    bytes_kept -= size_of(block);
   }
   std::free(block);
 }
 #else
+static void free_kept() {}
 static void *reuse(size_t, size_t) { return nullptr; }
 static void release(void *block) { std::free(block); }
 #endif
@@ -80,9 +93,13 @@ void *zelk_serv_allocate(size_t bytes, int alignment) {
   if (bytes > size_t(1) << 39) return nullptr;
   const size_t unit = alignment < 16 ? 16 : alignment;
   void *block = reuse(bytes, unit);
-  // Exactly the bytes asked, so that a checked build notices one byte too many. 0 bytes get a block of their own.
   if (!block) {
-    if (posix_memalign(&block, unit, bytes ? bytes : 1)) return nullptr;
+    // Exactly the bytes asked, so that a checked build notices one byte too many. 0 bytes get a block of their own.
+    const auto is_refused = [&] { return posix_memalign(&block, unit, bytes ? bytes : 1) != 0; };
+    if (is_refused()) {
+      free_kept();
+      if (is_refused()) return nullptr;
+    }
     // The system clears memory ten times faster by large pages than by small ones.
     if (bytes >= 4 << 20) madvise(reinterpret_cast<void *>(uintptr_t(block) & -4096), bytes, MADV_HUGEPAGE);
   }

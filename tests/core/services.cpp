@@ -1,7 +1,9 @@
 // The core library's services: memory, reports, locks, the processor, sine and cosine.
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
+#include <barrier>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -45,6 +47,40 @@ TEST(memory, small_arrays_hold_no_large_blocks) {
   }
   for (void *array : arrays) zelk_serv_deallocate(array);
 }
+
+#ifndef __SANITIZE_ADDRESS__
+TEST(memory, many_threads_keep_a_bounded_share) {
+  constexpr int threads = 20;
+  const size_t before = mallinfo2().hblkhd;
+  std::barrier all_released(threads + 1), measured(threads + 1);
+  std::vector<std::thread> team;
+  for (int i = 0; i < threads; ++i) {
+    team.emplace_back([&] {
+      void *const blocks[] = {zelk_serv_allocate(60 << 20, 64), zelk_serv_allocate(60 << 20, 64)};
+      for (void *block : blocks) zelk_serv_deallocate(block);
+      all_released.arrive_and_wait();
+      measured.arrive_and_wait();
+    });
+  }
+  all_released.arrive_and_wait();
+  EXPECT_LE(mallinfo2().hblkhd, before + (520 << 20));
+  measured.arrive_and_wait();
+  for (std::thread &thread : team) thread.join();
+  EXPECT_LE(mallinfo2().hblkhd, before);
+}
+
+TEST(memory_DeathTest, what_a_thread_keeps_serves_other_sizes_when_memory_is_short) {
+  const auto run = [] {
+    zelk_serv_deallocate(zelk_serv_allocate(60 << 20, 64));
+    size_t pages;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit little = {pages * 4096 + (40 << 20), RLIM_INFINITY};
+    setrlimit(RLIMIT_AS, &little);
+    std::_Exit(zelk_serv_allocate(80 << 20, 64) ? 0 : 1);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+#endif
 
 TEST(memory, sizes_out_of_reach_give_null) {
   EXPECT_EQ(zelk_serv_malloc(static_cast<size_t>(-8), 64), nullptr);
