@@ -133,9 +133,8 @@ template <class T> static sparse_status find_residual(sparse_handle &a, int64_t 
   return ZELK_CORE_SPARSE_MV(sparse_as_is, &minus_one, &a, {sparse_general, sparse_lower, sparse_non_unit}, x, &one, r);
 }
 
-template <class T> sparse_status smooth_blocks(const sparse_handle &a, const T *b, T *x) {
+template <class T> sparse_status smooth_blocks(sparse_handle &a, const T *b, T *x) {
   using kernels = block_kernels<T>;
-  sparse_handle source = a; // or a copy of its matrix
   const index_t rows = a.rows, size = a.data->block_size;
   const int64_t n = int64_t(rows) * size;
   const work<T> r = obtain<T>(n), d = obtain<T>(n), sums = obtain<T>(size);
@@ -146,7 +145,7 @@ template <class T> sparse_status smooth_blocks(const sparse_handle &a, const T *
   sparse_kernel_data *const prepared = a.applied.lu_smoother ? a.data->opt->kernel : nullptr;
   if (prepared) refresh(*prepared, [&](int64_t) { fill(*a.data, room, *prepared); });
   if (prepared && prepared->buffers[lower_values]) {
-    if (const sparse_status status = find_residual(source, n, b, x, r.get())) return status;
+    if (const sparse_status status = find_residual(a, n, b, x, r.get())) return status;
     std::memset(static_cast<void *>(sums.get()), 0, size * sizeof(T));
     const T *const inverse = buffer<T>(*prepared, inverses);
     kernels::fused_lower(0, rows, inverse, size, 0, 0, buffer<T>(*prepared, lower_values),
@@ -157,6 +156,7 @@ template <class T> sparse_status smooth_blocks(const sparse_handle &a, const T *
                                 d.get(), x, sums.get(), nullptr);
   }
 
+  sparse_handle *source = &a, of_copy = {};
   matrix_pointer copy;
   work<T> own;
   if (!prepared) {
@@ -171,25 +171,27 @@ template <class T> sparse_status smooth_blocks(const sparse_handle &a, const T *
         copy_block(room.factors.get(), size, true, block);
       }
       copy->block_col_major = 0;
-      source.data = copy.get();
-      source.data_t = nullptr;
-      source.has_prepared_data_t = 0;
+      of_copy.data_type = a.data_type;
+      of_copy.format = a.format;
+      of_copy.rows = of_copy.cols = rows;
+      of_copy.data = copy.get();
+      source = &of_copy;
     }
     own = obtain<T>(n * size);
     if (!own) return sparse_alloc_failed;
-    invert_diagonal(*source.data, room, own.get());
+    invert_diagonal(*source->data, room, own.get());
   }
-  if (const sparse_status status = find_residual(source, n, b, x, r.get())) return status;
-  const sparse_matrix_data &m = *source.data;
+  if (const sparse_status status = find_residual(*source, n, b, x, r.get())) return status;
+  const sparse_matrix_data &m = *source->data;
   const T *const inverse = prepared ? buffer<T>(*prepared, inverses) : own.get(), *const values =
                                                                                       static_cast<const T *>(m.values);
   kernels::lower(0, rows, inverse, size, 0, values, m.rows_start, m.col_indx, r.get(), d.get());
   return kernels::upper(0, rows, rows, inverse, size, 0, values, m.rows_start, m.col_indx, d.get(), x);
 }
 
-template sparse_status smooth_blocks(const sparse_handle &, const float *, float *);
-template sparse_status smooth_blocks(const sparse_handle &, const double *, double *);
-template sparse_status smooth_blocks(const sparse_handle &, const zelk_complex_float *, zelk_complex_float *);
-template sparse_status smooth_blocks(const sparse_handle &, const zelk_complex_double *, zelk_complex_double *);
+template sparse_status smooth_blocks(sparse_handle &, const float *, float *);
+template sparse_status smooth_blocks(sparse_handle &, const double *, double *);
+template sparse_status smooth_blocks(sparse_handle &, const zelk_complex_float *, zelk_complex_float *);
+template sparse_status smooth_blocks(sparse_handle &, const zelk_complex_double *, zelk_complex_double *);
 
 } // namespace zelk::ZELK_WIDTH

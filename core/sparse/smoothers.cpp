@@ -84,7 +84,7 @@ static sparse_status smooth(int32_t operation, const sparse_handle &a, const spa
 
 // ---- LU smoother ----
 
-template <class T> static sparse_status smooth_lu(const sparse_handle &a, const T *b, T *x) {
+template <class T> static sparse_status smooth_lu(sparse_handle &a, const T *b, T *x) {
   using kernels = smooth_kernels<T>;
   const sparse_matrix_data &m = *a.data;
   const index_t n = m.rows;
