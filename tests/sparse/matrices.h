@@ -68,6 +68,7 @@ struct storage {
   int32_t block_layout = sparse_row_major;
   bool three_array = true; // else separate ends, and gaps between the lines
   bool reversed = false;   // the entries of a line from the last to the first
+  index_t before = 0;      // entries that lie before the first line, as in a window of a larger matrix
 };
 
 // The arrays of a matrix and a handle over them. The dimensions must be multiples of the block size. Elements that are
@@ -84,7 +85,9 @@ template <class T> struct stored_matrix {
     const bool by_columns = how.format == sparse_csc;
     lines = (by_columns ? a.cols : a.rows) / size;
     const index_t across = (by_columns ? a.rows : a.cols) / size;
-    starts.push_back(how.base);
+    indices.assign(how.before, -1);
+    values.assign(how.before * size * size, make<T>([] { return -99; }));
+    starts.push_back(how.before + how.base);
     for (index_t line = 0; line < lines; ++line) {
       for (index_t k = 0; k < across; ++k) {
         const index_t other = how.reversed ? across - 1 - k : k;
@@ -191,9 +194,11 @@ inline const storage all_storages[] = {
     {.format = sparse_csr},
     {.format = sparse_csr, .base = 1, .reversed = true},
     {.format = sparse_csr, .base = 1, .three_array = false},
+    {.format = sparse_csr, .before = 3},
     {.format = sparse_csc},
     {.format = sparse_csc, .base = 1, .three_array = false},
     {.format = sparse_bsr, .block_size = 2},
+    {.format = sparse_bsr, .block_size = 2, .before = 1},
     {.format = sparse_bsr, .base = 1, .block_size = 3, .block_layout = sparse_column_major, .three_array = false},
 };
 
@@ -201,7 +206,7 @@ inline const storage all_storages[] = {
 template <class Test> void for_all_matrices(const Test &test) {
   for (const storage &how : all_storages) {
     SCOPED_TRACE(testing::Message() << "format " << how.format << " base " << how.base << " block " << how.block_size
-                                    << (how.three_array ? "" : " with gaps"));
+                                    << (how.three_array ? "" : " with gaps") << (how.before ? " in a window" : ""));
     test(double{}, how);
     test(float{}, how);
     test(zelk_complex_float{}, how);

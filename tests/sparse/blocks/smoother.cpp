@@ -30,7 +30,7 @@ template <class T> static void check_smoother(const storage &how, int32_t memory
   check_step(stored.handle, system);
   ZELK_SPARSE(set_memory_hint)(stored.handle, memory_hint);
   optimize<T>(stored.handle);
-  const bool readable = how.three_array && how.block_layout == sparse_row_major;
+  const bool readable = how.three_array && how.block_layout == sparse_row_major && !how.before;
   EXPECT_EQ(stored.handle->applied.lu_smoother != nullptr,
             !is_complex<T> && (memory_hint == sparse_copy_arrays || readable));
   check_step(stored.handle, system);
@@ -71,6 +71,7 @@ TEST(block_smoother, takes_steps_on_matrices_of_every_storage) {
   const int64_t live = zelk_core_live_blocks();
   for (const index_t size : {2, 3, 4, 9}) {
     for (const storage &how : {storage{.format = sparse_bsr, .block_size = size},
+                               {.format = sparse_bsr, .block_size = size, .before = 1},
                                {.format = sparse_bsr, .base = 1, .block_size = size, .three_array = false},
                                {.format = sparse_bsr,
                                .base = 1,
@@ -79,7 +80,7 @@ TEST(block_smoother, takes_steps_on_matrices_of_every_storage) {
                                .reversed = true}}) {
       for (const int32_t memory_hint : {sparse_keep_arrays, sparse_copy_arrays}) {
         SCOPED_TRACE(testing::Message() << "size " << size << " layout " << how.block_layout << " hint " << memory_hint
-                                        << (how.three_array ? "" : " with gaps"));
+                                        << (how.three_array ? "" : " with gaps") << (how.before ? " in a window" : ""));
         for_each_type([&]<class T>(T) { check_smoother<T>(how, memory_hint); });
       }
     }

@@ -319,26 +319,33 @@ TEST(sparse_smooth, relaxes) {
           const auto general = smooth_matrix<T>(n, n + more, false);
           check_relaxation(smooth_handle<T>(general, how).handle, general, {sparse_general, 0, sparse_unit});
 
-          // Taken as ones, whether they are stored twice, once or not at all.
-          const sparse_descr descr = {sparse_symmetric, sparse_full, sparse_unit};
-          auto a = smooth_matrix<T>(n, n + more, true);
-          for (T &element : a.elements) element = product_of(element, number<T>(1.0 / 1024));
-          auto stored_a = a;
-          for (index_t i = 0; i < n; ++i) {
-            a(i, i) = number<T>(1);
-            stored_a(i, i) = number<T>(i % 3 ? 5 : 0);
+          // The diagonal is taken as ones, whether they are stored twice, once or not at all.
+          for (const int32_t type : {sparse_symmetric, sparse_hermitian}) {
+            const sparse_descr descr = {type, sparse_full, sparse_unit};
+            auto a = smooth_matrix<T>(n, n + more, true);
+            for (T &element : a.elements) element = product_of(element, number<T>(1.0 / 1024));
+            for (index_t i = 0; i < n && type == sparse_hermitian; ++i) {
+              for (index_t j = 0; j < i; ++j) a(i, j) = conjugate(a(j, i));
+            }
+            auto stored_a = a;
+            for (index_t i = 0; i < n; ++i) {
+              a(i, i) = number<T>(1);
+              stored_a(i, i) = number<T>(i % 3 ? 5 : 0);
+            }
+            const smooth_handle<T> stored(stored_a, how);
+            check_relaxation(stored.handle, a, descr);
+            // What is prepared for symmetric matrices may be there when the same one is said to be Hermitian.
+            const sparse_descr prepared = {sparse_symmetric, sparse_full, sparse_unit};
+            ZELK_SPARSE(set_sorv_hint)(sparse_sor_first, stored.handle, prepared, 1000);
+            ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
+            EXPECT_EQ(stored.handle->applied.sorv != nullptr, !stored.values.empty());
+            check_relaxation(stored.handle, a, descr);
+            if (n < 8 || zelk::is_zero(a(0, 1))) continue;
+            a(0, 1) = a(1, 0) = number<T>(0.5);
+            ASSERT_EQ(sparse_api<T>::set_value(stored.handle, how.base, 1 + how.base, a(0, 1)), sparse_success);
+            ASSERT_EQ(sparse_api<T>::set_value(stored.handle, 1 + how.base, how.base, a(0, 1)), sparse_success);
+            check_relaxation(stored.handle, a, descr);
           }
-          const smooth_handle<T> stored(stored_a, how);
-          check_relaxation(stored.handle, a, descr);
-          ZELK_SPARSE(set_sorv_hint)(sparse_sor_first, stored.handle, descr, 1000);
-          ASSERT_EQ(ZELK_SPARSE(optimize)(stored.handle), sparse_success);
-          EXPECT_EQ(stored.handle->applied.sorv != nullptr, !stored.values.empty());
-          check_relaxation(stored.handle, a, descr);
-          if (n < 8 || zelk::is_zero(a(0, 1))) continue;
-          a(0, 1) = a(1, 0) = number<T>(0.5);
-          ASSERT_EQ(sparse_api<T>::set_value(stored.handle, how.base, 1 + how.base, a(0, 1)), sparse_success);
-          ASSERT_EQ(sparse_api<T>::set_value(stored.handle, 1 + how.base, how.base, a(0, 1)), sparse_success);
-          check_relaxation(stored.handle, a, descr);
         }
       }
     }
