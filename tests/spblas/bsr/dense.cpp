@@ -65,10 +65,13 @@ void entry_means(char kind, selectors s, int base, int64_t i, int64_t j, T a, co
   }
 }
 
-template <class T, class Kernel> void check_product(char kind, int base, Kernel kernel, selectors s) {
+// The product of `taken` block rows from row `first` on, a share of a larger matrix: it has columns on both sides.
+template <class T, class Kernel>
+void check_product(char kind, int base, Kernel kernel, selectors s, int64_t first, int64_t taken) {
   for (int64_t size : {1, 2, 3, 4, 5, 8, 9, 17}) {
     for (int64_t n : {1, 3, 17}) {
-      SCOPED_TRACE(testing::Message() << size << " " << n << " selectors " << s.first << s.triangle << s.diagonal);
+      SCOPED_TRACE(testing::Message() << size << " " << n << " selectors " << s.first << s.triangle << s.diagonal
+                                      << " rows from " << first);
       const bool one_column = base && (kind == 'd' || kind == 'k' || kind == 't');
       const int64_t columns = one_column ? 1 : n, rows = 5;
       if (one_column && n > 1) continue;
@@ -83,23 +86,26 @@ template <class T, class Kernel> void check_product(char kind, int base, Kernel 
         for (int64_t v = 0; v < columns; ++v) want[at(i, v)] = sum_of(want[at(i, v)], product_of(t, b[at(j, v)]));
       };
       a.for_entries([&](int64_t i, int64_t j, T &value) {
+        if (i / size < first || i / size >= first + taken) return;
         bool is_read = false;
         entry_means(kind, s, base, i, j, value, [&](int64_t r, int64_t c, T v) { add(r, c, v), is_read = true; });
         if (kind == 't' && s.diagonal != 1 && i == j) add(i, i, number<T>(1)); // for every stored diagonal block
         if (!is_read) value = nans<T>(1)[0];
       });
       const bool is_unit_diagonal = kind == 'd' && s.first != 1;
-      for (int64_t i = 0; i < order && is_unit_diagonal; ++i) add(i, i, number<T>(1));
+      for (int64_t i = first * size; i < (first + taken) * size && is_unit_diagonal; ++i) add(i, i, number<T>(1));
 
-      const index_t m = rows, count = columns, lb = size, stride = ld;
+      const index_t m = taken, count = columns, lb = size, stride = ld, shift = a.shift + (base ? -first : first);
       const guarded<T> values(a.values, 1), dense(b, 1);
       guarded<T> result(c);
       const guarded<index_t> indx(a.columns), begins(a.begins, 1), ends(a.ends);
+      const int64_t blocks = a.begins[first] - a.begins[0], origin = at(first * size, 0);
       const bool has_no_matrix = is_unit_diagonal && base;
       const auto needed = [&](const auto *p) { return has_no_matrix ? nullptr : p; };
-      kernel(s, &m, one_column ? nullptr : &count, &lb, &alpha, needed(values.data()), needed(indx.data()),
-             needed(begins.data()), needed(ends.data()), dense.data(), columns == 1 ? nullptr : &stride, result.data(),
-             columns == 1 ? nullptr : &stride, needed(&a.shift));
+      kernel(s, &m, one_column ? nullptr : &count, &lb, &alpha, needed(values.data() + blocks * size * size),
+             needed(indx.data() + blocks), needed(begins.data() + first), needed(ends.data() + first),
+             dense.data() + origin, columns == 1 ? nullptr : &stride, result.data() + origin,
+             columns == 1 ? nullptr : &stride, needed(&shift));
       EXPECT_EQ(numbers_in(result.values()), numbers_in(want));
     }
   }
@@ -110,8 +116,9 @@ template <class T, class Kernel> void check_selectors(char kind, int base, Kerne
   for (index_t first : {0, 1, 2, 3}) {
     for (index_t triangle : {0, 1}) {
       for (index_t diagonal : {0, 1, 2}) {
-        if (has_three || (triangle == 0 && diagonal == 0))
-          check_product<T>(kind, base, kernel, {first, triangle, diagonal});
+        if (!has_three && (triangle || diagonal)) continue;
+        for (const auto &[row, taken] : {std::pair{0, 5}, {2, 2}})
+          check_product<T>(kind, base, kernel, {first, triangle, diagonal}, row, taken);
       }
     }
   }
