@@ -100,7 +100,7 @@ template <class T> void check(const kernels<T> &of) {
       for (const auto &v : vectors) list.push_back(v.data());
       const index_t own = 3, end = own + count;
       guarded<T> lower(old, 1);
-      of.lower(&end, &n, &own, nullptr, guarded<const T *>(list), lower);
+      of.lower(&end, &n, &own, nullptr, guarded<const T *>(list, 1), lower);
       expect(form::lower, lower.values(), [&](index_t k, index_t i) { return vectors[k][2 * n + i]; });
 
       // Vectors that end with their chunk for this call: the last has it first.
@@ -109,7 +109,7 @@ template <class T> void check(const kernels<T> &of) {
       list.resize(1);
       for (const auto &v : vectors) list.push_back(v.data());
       guarded<T> upper(old, 1);
-      of.upper(&n, &stride, &count, nullptr, guarded<const T *>(list), upper);
+      of.upper(&n, &stride, &count, nullptr, guarded<const T *>(list, 1), upper);
       expect(form::upper, upper.values(),
              [&](index_t k, index_t i) { return vectors[k][(count - 1 - k) * stride + i]; });
     }

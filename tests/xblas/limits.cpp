@@ -1,4 +1,6 @@
 // Where the precision of the sums shows, what infinities and NaNs reach, and what stops a call.
+#include <cfenv>
+
 #include "tests/xblas/model.h"
 
 namespace zelk::test {
@@ -138,10 +140,20 @@ TEST(Xblas, InfinitiesReachNoOtherRow) {
       }
     }
   });
-  // The diagonal of a Hermitian matrix has no imaginary part that could meet an infinity.
+}
+
+// The diagonal of a Hermitian matrix has no imaginary part that could meet an infinity or be one.
+TEST(Xblas, HermitianDiagonalsAreReal) {
   using Z = zelk_complex_double;
-  const auto c = call<Z>(routine::hemv, 1, 1, {1, 0}, {0, 0}, ZELK_BLAS_DOUBLE);
-  EXPECT_TRUE(same_bits(result(c, {{2, nan}}, {{1, inf}}, {{0, 0}}), std::vector<Z>{{2, inf}}));
+  for (int32_t prec : {ZELK_BLAS_DOUBLE, ZELK_BLAS_EXTRA}) {
+    const auto c = call<Z>(routine::hemv, 1, 1, {1, 0}, {0, 0}, prec);
+    if (prec == ZELK_BLAS_DOUBLE) { // longer sums split an infinity
+      EXPECT_TRUE(same_bits(result(c, {{2, nan}}, {{1, inf}}, {{0, 0}}), std::vector<Z>{{2, inf}}));
+    }
+    std::feclearexcept(FE_ALL_EXCEPT);
+    EXPECT_TRUE(same_bits(result(c, {{2, inf}}, {{3, 0}}, {{0, 0}}), std::vector<Z>{{6, 0}})) << prec;
+    EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << prec;
+  }
 }
 
 TEST(Xblas, BadArgumentsChangeNothing) {

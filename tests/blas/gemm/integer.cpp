@@ -366,7 +366,6 @@ TYPED_TEST(integer_products, packed_operand) {
       for (int i = 0; i < 2; ++i) {
         TypeParam::initialize_buffers(&a, &b, &info.blk, &kept[i]);
         kept[i].mode = i + 1;
-        kept[i].k_block = x.k;
         kept[i].n_block = 24;
         EXPECT_EQ(kept[i].allocate(&kept[i]), 0);
         zelk_gemm_integer_matrix &panel = i ? kept[i].b_panel : kept[i].a_panel;
