@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <barrier>
 #include <cmath>
@@ -263,6 +265,23 @@ TEST(vectors, reach_the_kernels) {
   const double three_four[] = {3, 4};
   const int64_t pair = 2;
   EXPECT_EQ(zelk_blas_xdnrm2(&pair, three_four, &one), 5);
+}
+
+TEST(jit_cache, a_forked_child_waits_for_no_other_thread) {
+  zelk__blas_write_lock_jit_hashtable(7);
+  int status = -1;
+  std::thread([&] {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);
+      zelk__blas_write_lock_jit_hashtable(7);
+      zelk__blas_write_unlock_jit_hashtable(7);
+      _exit(0);
+    }
+    waitpid(child, &status, 0);
+  }).join();
+  zelk__blas_write_unlock_jit_hashtable(7);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(jit_cache, a_writer_does_not_wait_for_readers) {
