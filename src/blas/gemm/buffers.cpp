@@ -195,7 +195,10 @@ void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const
   // A strip of A stays in the first cache while the block of B, which fits the second, passes by.
   int64_t k_block = depth_block(k, blk->kr, 192, solves);
   if (use == panel_use::multiply_from_left && b->cols < 1536 / elem_size) k_block = b->cols;
-  if (use != panel_use::product) k_block = up_to(from_left ? mr : nr, k_block);
+  if (use != panel_use::product)
+    k_block = up_to(from_left ? mr : nr, k_block);
+  else if (blk->variant == 4)
+    k_block = std::max(k_block, up_to(blk->kr, k)); // the caller's panel of A has all of k
 
   const int size_log2 = std::countr_zero(uint64_t(elem_size));
   const int64_t m_cap = 40000 >> size_log2, n_cap = k >= 48 ? 1536 >> size_log2 : solves ? k_block : 24;

@@ -197,7 +197,7 @@ TYPED_TEST(framework, plain_products_fill_the_table) {
 // ---- buffers ----
 
 static std::array<int64_t, 3> blocks(int64_t elem_size, int64_t m, int64_t n, int64_t k, int64_t mr, int64_t nr,
-                                     panel_use use = panel_use::product) {
+                                     panel_use use = panel_use::product, int32_t variant = 2) {
   zelk_gemm_matrix a = {}, b = {};
   a.rows = m;
   a.cols = k;
@@ -206,6 +206,7 @@ static std::array<int64_t, 3> blocks(int64_t elem_size, int64_t m, int64_t n, in
   blk.mr = mr;
   blk.nr = nr;
   blk.kr = 1;
+  blk.variant = variant;
   zelk_gemm_buffers x;
   gemm_initialize_buffers(elem_size, &a, &b, &blk, &x, use);
   EXPECT_EQ(x.a_panel.cols, x.m_block);
@@ -220,6 +221,7 @@ TEST(framework, block_sizes) {
   EXPECT_EQ(blocks(8, 24, 1, 257, 12, 4), (sizes{24, 4, 129}));
   EXPECT_EQ(blocks(8, 24, 48, 383, 12, 4), (sizes{24, 48, 192}));
   EXPECT_EQ(blocks(4, 30000, 1000, 5000, 24, 4), (sizes{10008, 384, 192}));
+  EXPECT_EQ(blocks(4, 30000, 1000, 5000, 24, 4, panel_use::product, 4), (sizes{10008, 384, 5000}));
   EXPECT_EQ(blocks(16, 30000, 1000, 256, 6, 2), (sizes{2502, 96, 256}));
   EXPECT_EQ(blocks(8, 50, 1000, 300, 12, 4, panel_use::solve_from_right), (sizes{60, 192, 152}));
   EXPECT_EQ(blocks(8, 50, 1000, 300, 12, 4, panel_use::solve_from_left), (sizes{60, 192, 156}));

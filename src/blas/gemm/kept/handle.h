@@ -52,7 +52,6 @@ template <class T> bool make_room(kept_operand *kept, const zelk_gemm_matrix &a,
   gemm_initialize_buffers(sizeof(T), &a, &b, &blk, &x);
   x.mode = 1;
   x.m_block = up_to(blk.mr, std::max(x.m_block, a.rows));
-  x.k_block = std::max(x.k_block, a.cols);
   kept->room = x.m_block * x.k_block;
   x.allocate(&x);
   return x.allocation;

@@ -56,7 +56,6 @@ template <class T> static int staged(ZELK_GEMM_STAGED_PARAMETERS(T)) {
     zelk_gemm_buffers local;
     gemm_initialize_buffers(sizeof(T), &first, &second, &info.blk, &local);
     local.mode = 2;
-    local.k_block = std::max(local.k_block, *k); // the depth isn't cut
     local.allocate(&local);
     const bool has_memory = local.allocation;
     if (has_memory) {
