@@ -11,11 +11,13 @@ namespace zelk {
 
 // Calls multiply(j, columns, b, c, ld) for all columns of C, `most` at a time: those from j on, with pointers to the
 // first of the named rows of B and C. There may be more columns than asked for, to fill registers or halves of them.
+// each_written(copy) calls copy(rows) for the rows of C that get their results: others may be another thread's.
 // Does nothing, and returns false, where that takes too much memory.
-template <class T, class Multiply> bool multiply_side_by_side(index_range rows_b, index_range rows_c,
-                                                              const dense_columns<const T, layout::column_major> &b,
-                                                              const dense_columns<T, layout::column_major> &c,
-                                                              bool reads_c, int64_t most, const Multiply &multiply) {
+template <class T, class Multiply, class EachWritten>
+bool multiply_side_by_side(index_range rows_b, index_range rows_c,
+                           const dense_columns<const T, layout::column_major> &b,
+                           const dense_columns<T, layout::column_major> &c, bool reads_c, int64_t most,
+                           const Multiply &multiply, const EachWritten &each_written) {
   const auto filled = [](int64_t columns) {
     constexpr int64_t some = std::max<int64_t>(16 / sizeof(T), 2);
     return (columns + some - 1) / some * some;
@@ -43,9 +45,21 @@ template <class T, class Multiply> bool multiply_side_by_side(index_range rows_b
     turn(lines_b, b_rows, b.element(rows_b.begin, j), b.ld);
     if (reads_c) turn(lines_c, c_rows, to, c.ld);
     multiply(j, count, b_rows, c_rows, ld);
-    copy_block<output::buffer>(lines_c, columns, strided<T>(to, 1, c.ld), strided<const T>(c_rows, ld));
+    each_written([&](index_range rows) {
+      const int64_t first = rows.begin - rows_c.begin;
+      copy_block<output::buffer>(rows.end - rows.begin, columns, strided<T>(to + first, 1, c.ld),
+                                 strided<const T>(c_rows + first * ld, ld));
+    });
   }
   return true;
+}
+
+// The same for products that write all these rows.
+template <class T, class Multiply> bool multiply_side_by_side(index_range rows_b, index_range rows_c,
+                                                              const dense_columns<const T, layout::column_major> &b,
+                                                              const dense_columns<T, layout::column_major> &c,
+                                                              bool reads_c, int64_t most, const Multiply &multiply) {
+  return multiply_side_by_side(rows_b, rows_c, b, c, reads_c, most, multiply, [=](const auto &copy) { copy(rows_c); });
 }
 
 } // namespace zelk

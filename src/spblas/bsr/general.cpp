@@ -1,6 +1,7 @@
 // Any block matrix, its transpose or its conjugate transpose, times a dense one.
 #include "spblas/bsr/dense.h"
 #include "spblas/bsr/lines.h"
+#include "spblas/bsr/written_rows.h"
 #include "storage/extent.h"
 #include "storage/turned.h"
 #include "zelk_avx2/spblas_bsr.h"
@@ -172,14 +173,19 @@ template <class T, class N, int size> struct transposed_rules {
 template <int size, class T> static bool add_turned(const product_of_base<T, 1> &p, T alpha, int64_t rows) {
   const extent used = extent_of(p.a.columns - p.a.first_position, p.a.begins, p.a.ends, 0, rows);
   if (used.entries < 2 * (rows + used.columns())) return false;
-  const int64_t first = int64_t(used.first) - p.a.first_column, last = int64_t(used.last) - p.a.first_column;
+  const int64_t first = int64_t(used.first) - p.a.first_column, end = int64_t(used.last) - p.a.first_column + 1;
+  written_rows written(first, end, size);
+  if (!written.marks) return false;
+  for (int64_t i = 0; i < rows; ++i) {
+    for (int64_t q = p.a.begin(i), behind = p.a.end(i); q < behind; ++q) written.add(p.a.column(q));
+  }
   const auto rules = [=]<class N>(N) { return transposed_rules<T, N, size>{spread<N>(alpha)}; };
   const auto add = [&](int64_t, int64_t count, const T *b, T *c, int64_t ld) {
     const block_product<T, layout::row_major> some{p.a, {b, ld}, {c - first * size * ld, ld, 0, count}};
     for (int64_t i = 0; i < rows; ++i)
       add_by_rules<size, true, taking::at_once>(some, i, p.a.begin(i), p.a.end(i), rules);
   };
-  return multiply_side_by_side({0, rows * size}, {first * size, (last + 1) * size}, p.b, p.c, true, 8, add);
+  return multiply_side_by_side({0, rows * size}, {first * size, end * size}, p.b, p.c, true, 8, add, written);
 }
 template <class T> static bool add_turned(const dense_arguments<T> &in) {
   const int64_t rows = *in.m, columns = *in.n, size = *in.lb;

@@ -2,6 +2,7 @@
 // blocks adds its own product to C, and then that of its mirror image.
 #include "spblas/bsr/dense.h"
 #include "spblas/bsr/taken_lines.h"
+#include "spblas/bsr/written_rows.h"
 #include "storage/turned.h"
 #include "zelk_avx2/spblas_bsr.h"
 
@@ -147,12 +148,17 @@ add_diagonal_block(const block_product<T, order> &p, T alpha, const mirrored_mat
   }
 }
 
-// Whether the triangle lies in as many columns as there are rows: a share of a larger matrix may not.
-template <class T> static bool is_square(const block_matrix<T> &a, bool is_lower, int64_t rows) {
+// Finds the rows of C that the triangle writes. False if some lie beside its own rows: it may be a share of a larger
+// matrix.
+template <class T>
+static bool find_written(const block_matrix<T> &a, const mirrored_matrix &how, int64_t rows, written_rows &written) {
   for (int64_t i = 0; i < rows; ++i) {
     for (int64_t p = a.begin(i), end = a.end(i); p < end; ++p) {
       const int64_t j = a.column(p);
-      if ((j < i) == is_lower && (j < 0 || j >= rows)) return false;
+      if (i == j ? a.size == 1 && !how.has_diagonal : (j < i) != how.is_lower) continue;
+      if (j < 0 || j >= rows) return false;
+      written.add(i);
+      written.add(j);
     }
   }
   return true;
@@ -188,7 +194,10 @@ static void multiply(const dense_arguments<T> &in, int64_t columns, const mirror
     const auto by_rows = [&](int64_t, int64_t count, const T *b, T *c, int64_t ld) {
       multiply(block_product<T, layout::row_major>{p.a, {b, ld}, {c, ld, 0, count}});
     };
-    if (is_square(p.a, how.is_lower, rows) && multiply_side_by_side(all, all, p.b, p.c, true, 8, by_rows)) return;
+    written_rows written(0, rows, p.a.size);
+    if (written.marks && find_written(p.a, how, rows, written) &&
+        multiply_side_by_side(all, all, p.b, p.c, true, 8, by_rows, written))
+      return;
   }
   multiply(p);
 }

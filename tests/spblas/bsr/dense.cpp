@@ -1,5 +1,8 @@
 // Products of block matrices with dense ones.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include <utility>
 
 #include "tests/spblas/bsr/blocks.h"
 #include "tests/spblas/bsr/model.h"
@@ -422,6 +425,43 @@ template <class T, class Kernel> void check_diagonal_bits(char kind, int base, K
       EXPECT_TRUE(same_bits(c, want));
     }
   }
+}
+
+// Calls may share C if they write different elements. Here the pages between the first rows and the last ones, which
+// alone have entries, can't be written.
+TEST(bsr_dense, writes_no_other_rows) {
+  const index_t blocks = 1024, size = 2, n = 4, ld = blocks * size, page = 4096 / sizeof(double), repeats = 2100,
+                none = 0, one = 1;
+  const size_t bytes = n * ld * sizeof(double);
+  auto *const c =
+      static_cast<double *>(mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  ASSERT_TRUE(c != MAP_FAILED);
+  for (index_t j = 0; j < n; ++j)
+    ASSERT_EQ(mprotect(c + j * ld + page, (ld - 2 * page) * sizeof(double), PROT_READ), 0);
+  const double alpha = 1;
+  const std::vector<double> b(n * ld, 1), values(repeats * size * size, 1);
+  const auto check = [&](double want) {
+    for (index_t j = 0; j < n; ++j) {
+      for (const index_t i : {index_t(0), index_t(1), ld - 2, ld - 1}) EXPECT_EQ(std::exchange(c[j * ld + i], 0), want);
+    }
+  };
+
+  std::vector<index_t> columns(repeats), begins(blocks, 2), ends(blocks, 2);
+  for (index_t p = 0; p < repeats; ++p) columns[p] = p % 2 ? blocks : 1;
+  const index_t begin = 1, end = repeats + 1;
+  ZELK_SPBLAS(dbsrmmgen)
+  (&none, &one, &n, &size, &alpha, values.data(), columns.data(), &begin, &end, b.data(), &ld, c, &ld, &none);
+  check(repeats);
+
+  // Block (0, 0), then those of the last row, in columns 0 and 1023.
+  const index_t corners[] = {1, 1, blocks};
+  begins[0] = 1;
+  ends[blocks - 1] = 4;
+  ZELK_SPBLAS(dbsrmmsym)
+  (&one, &one, &one, &blocks, &n, &size, &alpha, values.data(), corners, begins.data(), ends.data(), b.data(), &ld, c,
+   &ld, &none);
+  check(4);
+  munmap(c, bytes);
 }
 
 #define CHECK_LONG(T, name, base, kind)                                                                                \
