@@ -148,7 +148,9 @@ static sparse_status multiply_abreast(const sparse_handle &a, mv_case me, const 
   const int64_t rows = transposed ? a.cols : a.rows, turned = turns ? (transposed ? a.rows : a.cols) : 0;
   const int64_t groups = (p.columns + some - 1) / some, parts = std::min<int64_t>(threads_for(a, m, p.columns), groups);
   const int64_t width = turns ? some : (groups + parts - 1) / parts * some;
-  const work<T> memory = obtain<T>((rows + turned) * width * parts);
+  int64_t elements;
+  if (__builtin_mul_overflow(rows + turned, width * parts, &elements)) return sparse_alloc_failed;
+  const work<T> memory = obtain<T>(elements);
   if (!memory) return sparse_alloc_failed;
   on_parts(parts, [&](int part) {
     T *const sums = memory.get() + part * (rows + turned) * width, *const b = sums + rows * width;

@@ -212,6 +212,25 @@ TEST(sparse_mm, changes_nothing_when_it_fails) {
   }
 }
 
+// So many elements that their number wraps around: no memory has them.
+TEST(sparse_mm, refuses_sizes_beyond_memory) {
+  if constexpr (wide_index) {
+    const int64_t rows = 2, cols = int64_t(1) << 60, n = 16;
+    index_t starts[] = {0, 1, 2}, columns[] = {0, 1};
+    double values[] = {1, 2}, one = 1, b[rows * n] = {}, c = 3;
+    sparse_handle *handle;
+    ASSERT_EQ(sparse_api<double>::create_csr(&handle, 0, rows, cols, starts, starts + 1, columns, values),
+              sparse_success);
+    zelk_core_set_threads(4);
+    EXPECT_EQ(
+        ZELK_CORE_SPARSE_MM(sparse_transposed, &one, handle, general, sparse_column_major, b, n, rows, &one, &c, cols),
+        sparse_alloc_failed);
+    zelk_core_set_threads(0);
+    EXPECT_EQ(c, 3);
+    ZELK_SPARSE(destroy)(handle);
+  }
+}
+
 TEST(sparse_mm, refuses_wrong_arguments) {
   const auto a = numbers<double>(4, 6, 1);
   stored_matrix<double> stored(a);
