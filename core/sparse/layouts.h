@@ -30,6 +30,14 @@ vector_layout prepared_layout(const sparse_handle &handle, int32_t operation, bo
 template <class T>
 void multiply_share(const vector_layout &layout, int thread, int threads, T alpha, const T *x, T beta, T *y, T *dot);
 
+// The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
+struct mv_source {
+  const sparse_matrix_data &m;
+  bool by_columns;
+};
+// The transposed form is taken where it saves the partial vectors. Blocks stay as they are.
+mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr);
+
 // y := alpha·op(A)·x + beta·y for a matrix that was checked and isn't empty, on up to so many threads. Where they share
 // rows of y, each adds to a vector of its own: that takes memory, and the last bits depend on their number.
 template <class T> sparse_status multiply_vector(int32_t operation, T alpha, sparse_handle &a,

@@ -5,7 +5,7 @@
 #include "core/sparse/solves.h"
 #include "dense/copies.h"
 #include "frame/work.h"
-#include "rounding/scaling.h"
+#include "simd/unrolled.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/lines.h"
 
@@ -119,7 +119,7 @@ template <class T> static sparse_status multiply_apart(sparse_handle &a, const d
 // What a matrix's lines add to elements of y anywhere, for vectors that lie side by side. x and y count from its base.
 template <class T, mv_form form> __attribute__((noinline)) static void
 add_lines(mv_case me, csr_matrix<T> a, int64_t lines, rows_of_x<T> x, rows_of_y<T> y) {
-  if (std::is_same_v<T, double>) me.conj_own = me.conj_spread = false; // nothing is computed differently
+  me = as_computed<T>(me);
   for (int64_t i = 0; i < lines; ++i) {
     const csr_row<T> row = a.row(i);
     const index_t own = index_t(i + a.first_column);
@@ -139,11 +139,10 @@ add_lines(mv_case me, csr_matrix<T> a, int64_t lines, rows_of_x<T> x, rows_of_y<
 
 // Products of CSR and CSC matrices whose entries add to elements of C anywhere. Columns go side by side, so that an
 // entry is read once for all of them, and each is rounded as by itself.
-template <class T, layout order>
-static sparse_status multiply_abreast(const sparse_handle &a, mv_case me, const dense_product<T> &p) {
+template <class T, layout order> static sparse_status
+spread_abreast(const sparse_handle &a, const sparse_matrix_data &m, mv_case me, const dense_product<T> &p) {
   constexpr bool turns = order == layout::column_major; // a register of columns at a time
   constexpr int64_t some = 32 / sizeof(T);
-  const sparse_matrix_data &m = *a.data;
   const bool transposed = p.operation != sparse_as_is;
   const int64_t rows = transposed ? a.cols : a.rows, turned = turns ? (transposed ? a.rows : a.cols) : 0;
   const int64_t groups = (p.columns + some - 1) / some, parts = std::min<int64_t>(threads_for(a, m, p.columns), groups);
@@ -183,17 +182,85 @@ static sparse_status multiply_abreast(const sparse_handle &a, mv_case me, const 
   return sparse_success;
 }
 
+// What some lines of a matrix come to in products with row-major matrices: sums for their own rows of C, each rounded
+// as by itself, or with a diagonal these rows.
+template <class T, mv_case me>
+static void multiply_lines(line_range range, csr_matrix<T> a, const dense_product<T> &p, T *sums) {
+  const rows_of_x<T> b{p.b - int64_t(a.first_column) * p.ldb, p.ldb};
+  for (int64_t i = range.begin; i < range.end; ++i) {
+    const csr_row<T> row = a.row(i);
+    const index_t own = index_t(i + a.first_column);
+    a.prefetch_behind(row);
+    if constexpr (me.form == mv_form::diagonal) {
+      scale_line<T, me>(row, own, p.columns, p.alpha, b.element(own, 0), p.beta, p.c + i * p.ldc);
+    } else {
+      T *const to = sums + i * p.columns;
+      plain_lines::each_width<T>(
+          0, p.columns, [=]<class V>(V, int64_t k) __attribute__((always_inline)) {
+            store(to + k, gather_line<V, T, me>(row, own, {b.element(0, k), b.ld}));
+          });
+    }
+  }
+}
+
+template <class T> using lines_kernel = void (*)(line_range, csr_matrix<T>, const dense_product<T> &, T *);
+template <class T, int number> constexpr lines_kernel<T> lines_kernel_for() {
+  constexpr mv_case me = as_computed<T>(mv_case::numbered(number));
+  if constexpr (me.accumulates() || me.conj_spread || (me.form == mv_form::diagonal && me.side != mv_side::whole))
+    return nullptr;
+  else
+    return multiply_lines<T, me>;
+}
+
+// Products of CSR and CSC matrices whose lines finish their own rows of C, for row-major matrices.
+template <class T> static sparse_status gather_abreast(const sparse_handle &a, const sparse_matrix_data &m, mv_case me,
+                                                       const dense_product<T> &p) {
+  static constexpr auto kernels = table_of<mv_case::count>([]<int number>() { return lines_kernel_for<T, number>(); });
+  const bool has_sums = me.form == mv_form::gather;
+  int64_t elements = 0;
+  if (has_sums && __builtin_mul_overflow(lines(a.format, m), int64_t(p.columns), &elements)) return sparse_alloc_failed;
+  const work<T> sums = obtain<T>(elements);
+  if (!sums) return sparse_alloc_failed;
+  const int threads = threads_for(a, m, p.columns);
+  on_parts(threads, [&](int thread) {
+    kernels[me.number()](line_share(a.format, m, thread, threads),
+                         {static_cast<const T *>(m.values), m.col_indx, m.rows_start, m.rows_end, m.base}, p,
+                         sums.get());
+  });
+  if (!has_sums) return sparse_success;
+  // B may be C: so that changes when all sums are there.
+  const auto put = [&]<scaling_order how>(line_range range) {
+    for (int64_t i = range.begin; i < range.end; ++i) {
+      each_register<T>(0, p.columns, [&]<class V>(V, int64_t k) {
+        put_sum<how>(p.alpha, load<V>(sums.get() + i * p.columns + k), p.beta, p.c + i * p.ldc + k);
+      });
+    }
+  };
+  on_parts(threads, [&](int thread) {
+    const line_range range = line_share(a.format, m, thread, threads);
+    if (gather_scaling<T>(me) == scaling_order::alpha_s_y)
+      put.template operator()<scaling_order::alpha_s_y>(range);
+    else
+      put.template operator()<scaling_order::s_alpha_y>(range);
+  });
+  return sparse_success;
+}
+
 template <class T> static sparse_status multiply(sparse_handle &a, const dense_product<T> &p) {
   const int32_t operation = is_complex<T> || p.operation == sparse_as_is ? p.operation : int32_t(sparse_transposed);
   // The conjugates of a CSC matrix aren't kept as it is stored.
   const bool takes_rows =
       p.descr.type == sparse_general && (a.format != sparse_csc || operation != sparse_conjugate_transposed);
-  // Entries that add to rows anywhere do so, unless there is a transposed form, or it is worth making for many columns.
-  const mv_case me = find_mv_case(a.format == sparse_csc, p.operation, p.descr);
-  const bool spreads = me.form == mv_form::mirror || (me.form == mv_form::scatter && !a.has_prepared_data_t);
-  if (a.format != sparse_bsr && spreads && (takes_rows ? p.columns * sizeof(T) <= 128 : p.columns >= 4))
-    return p.layout == sparse_row_major ? multiply_abreast<T, layout::row_major>(a, me, p)
-                                        : multiply_abreast<T, layout::column_major>(a, me, p);
+  if (a.format != sparse_bsr) {
+    const auto [m, by_columns] = choose_source(a, p.operation, p.descr);
+    const mv_case me = find_mv_case(by_columns, p.operation, p.descr);
+    const bool by_rows = p.layout == sparse_row_major;
+    // General matrices whose entries add to rows anywhere do so for few columns: for many it is worth transposing them.
+    if (me.accumulates() && (takes_rows ? p.columns * sizeof(T) <= 128 : p.columns >= 4))
+      return by_rows ? spread_abreast<T, layout::row_major>(a, m, me, p)
+                     : spread_abreast<T, layout::column_major>(a, m, me, p);
+    if (!me.accumulates() && !takes_rows && by_rows && p.columns >= 2) return gather_abreast(a, m, me, p);
+  }
   if (!takes_rows) return multiply_apart(a, p);
   rows_of_matrix rows;
   if (const sparse_status status = find_rows(a, operation, rows)) return status;

@@ -15,14 +15,7 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// The matrix's arrays as they are stored, or its transposed form's, which are those of a matrix stored the other way.
-struct mv_source {
-  const sparse_matrix_data &m;
-  bool by_columns;
-};
-
-// The transposed form is taken where it saves the partial vectors. Blocks stay as they are.
-static mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
+mv_source choose_source(const sparse_handle &a, int32_t operation, const sparse_descr &descr) {
   const bool by_columns = a.format == sparse_csc;
   const bool helps = a.format != sparse_bsr && find_mv_case(by_columns, operation, descr).accumulates() &&
                      !find_mv_case(!by_columns, operation, descr).accumulates();

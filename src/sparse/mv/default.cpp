@@ -18,20 +18,8 @@ template <class T> struct mv_job {
 
 // ---- the line's own element ----
 
-// Real types have one running sum, single complex ones are of different widths for each case.
-template <class T> constexpr row_sum gather_order(mv_case me) {
-  const bool all = used_part(me) == part::all;
-  if (!is_complex<T>) return {{{4, 1, all}}, {.last_first = true}};
-  const bool by_8 =
-      std::is_same_v<T, zelk_complex_float> && !all && !me.conj_own && (me.side == mv_side::whole || wide_index);
-  const int sums = by_8 ? 8 : 4;
-  return {{{sums, sums, all}}, {.rounded = all ? sum_rest::all : 0}};
-}
-
 template <class T, mv_case me> __attribute__((noinline)) static void gather_in_turn(mv_job<T> job) {
   using step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
-  constexpr bool alpha_first = me.unit && std::is_same_v<T, zelk_complex_float>;
-  constexpr scaling_order order = alpha_first ? scaling_order::alpha_s_y : scaling_order::s_alpha_y;
   const index_t base = job.a.first_column;
   for (int64_t i = job.begin; i < job.end; ++i) {
     const csr_row<T> row = job.a.row(i);
@@ -39,7 +27,7 @@ template <class T, mv_case me> __attribute__((noinline)) static void gather_in_t
     job.a.prefetch_behind(row);
     auto sum = sum_row<gather_order<T>(me)>(row.begin, row.end, terms);
     if constexpr (me.unit) sum = sum + load<element_register<T>>(job.x + i);
-    put_sum<order>(job.alpha, to_element<T>(sum), job.beta, job.y + i);
+    put_sum<gather_scaling<T>(me)>(job.alpha, to_element<T>(sum), job.beta, job.y + i);
   }
 }
 
@@ -69,34 +57,10 @@ template <class T, mv_case me> static void gather_lines(mv_job<T> job) {
 }
 
 template <class T, mv_case me> static void scale_by_diagonal(mv_job<T> job) {
-  if constexpr (me.unit) {
-    each_register<T>(job.begin, job.end, [=]<class V>(V, int64_t i) {
-      put_sum<scaling_order::y_alpha_s>(job.alpha, load<V>(job.x + i), job.beta, job.y + i);
-    });
-    return;
-  }
-  // Single precision computes conjugated values in double.
-  using W = std::conditional_t<!me.conj_own, T, std::conditional_t<is_complex<T>, zelk_complex_double, double>>;
-  const bool reads_y = !is_zero(job.beta);
-  for (int64_t i = job.begin; i < job.end; ++i) {
-    const csr_row<T> row = job.a.row(i);
-    unaligned<T> &y = anywhere(job.y)[i];
-    int64_t p = row.begin;
-    while (p < row.end && row.columns[p] != i + job.a.first_column) ++p;
-    const T scaled = reads_y ? times<T>(job.beta, y) : T{};
-    if (p >= row.end) {
-      y = scaled;
-      continue;
-    }
-    const W value = as<W>(row.value(p));
-    const W product = times(times(as<W>(job.alpha), me.conj_own ? conjugate(value) : value), as<W>(load<T>(job.x + i)));
-    if (!reads_y)
-      y = as<T>(product);
-    else if constexpr (std::is_same_v<W, T>)
-      store(&y, plain_step::add<T, false>(to_register(product), to_register(job.beta), load<element_register<T>>(&y)));
-    else
-      y = as<T>(plus(product, as<W>(scaled)));
-  }
+  if constexpr (me.unit) // no row is read
+    return scale_line<T, me>({}, 0, job.end - job.begin, job.alpha, job.x + job.begin, job.beta, job.y + job.begin);
+  for (int64_t i = job.begin; i < job.end; ++i)
+    scale_line<T, me>(job.a.row(i), index_t(i + job.a.first_column), 1, job.alpha, job.x + i, job.beta, job.y + i);
 }
 
 // ---- elements anywhere ----
@@ -130,11 +94,7 @@ template <class T> using mv_kernel = void (*)(mv_job<T>);
 
 // Null for numbers that aren't the case of any matrix.
 template <class T, int number> constexpr mv_kernel<T> kernel_for() {
-  constexpr mv_case me = [] {
-    mv_case me = mv_case::numbered(number);
-    if (std::is_same_v<T, double>) me.conj_own = me.conj_spread = false; // nothing is computed differently
-    return me;
-  }();
+  constexpr mv_case me = as_computed<T>(mv_case::numbered(number));
   if constexpr (me.form == mv_form::gather && !me.conj_spread)
     return gather_lines<T, me>;
   else if constexpr (me.form == mv_form::diagonal && me.side == mv_side::whole && !me.conj_spread)

@@ -1,8 +1,8 @@
-// What a stored line adds to elements of y anywhere: those of one vector, or of several that lie side by side, in the
-// lanes of V. x and y point to the rows of stored column 0.
+// What a stored line comes to in a product with one vector, or with several that lie side by side, in the lanes of V:
+// a sum for its own element of y, or what it adds to elements anywhere. x and y point to the rows of stored column 0.
 #pragma once
 
-#include "rounding/steps.h"
+#include "rounding/scaling.h"
 #include "sparse/mv/cases.h"
 #include "storage/row_terms.h"
 
@@ -10,6 +10,65 @@ namespace zelk::ZELK_WIDTH {
 
 template <class T> using rows_of_x = dense_columns<const T, layout::row_major>;
 template <class T> using rows_of_y = dense_columns<T, layout::row_major>;
+
+// The case that computes the same for T: doubles know no conjugates.
+template <class T> constexpr mv_case as_computed(mv_case me) {
+  if (std::is_same_v<T, double>) me.conj_own = me.conj_spread = false;
+  return me;
+}
+
+// ---- the line's own element ----
+
+// Real types have one running sum, single complex ones are of different widths for each case.
+template <class T> constexpr row_sum gather_order(mv_case me) {
+  const bool all = used_part(me) == part::all;
+  if (!is_complex<T>) return {{{4, 1, all}}, {.last_first = true}};
+  const bool by_8 =
+      std::is_same_v<T, zelk_complex_float> && !all && !me.conj_own && (me.side == mv_side::whole || wide_index);
+  const int sums = by_8 ? 8 : 4;
+  return {{{sums, sums, all}}, {.rounded = all ? sum_rest::all : 0}};
+}
+
+// How the sum meets alpha, and the old y.
+template <class T> constexpr scaling_order gather_scaling(mv_case me) {
+  return me.unit && std::is_same_v<T, zelk_complex_float> ? scaling_order::alpha_s_y : scaling_order::s_alpha_y;
+}
+
+template <class V, class T, mv_case me> ZELK_INLINE V gather_line(const csr_row<T> &row, index_t own, rows_of_x<T> x) {
+  using step = std::conditional_t<me.conj_own, conjugated_step, plain_step>;
+  const V sum = sum_row<gather_order<T>(me)>(row.begin, row.end,
+                                             column_terms<V, used_part(me), T, layout::row_major, step>{row, x, own});
+  return me.unit ? sum + load<V>(x.element(own, 0)) : sum;
+}
+
+// The diagonal alone: y := alpha·d·x + beta·y for `count` vectors. Of several diagonal entries the first one counts.
+template <class T, mv_case me>
+ZELK_INLINE void scale_line(const csr_row<T> &row, index_t own, int64_t count, T alpha, const T *x, T beta, T *y) {
+  if constexpr (me.unit) {
+    each_register<T>(0, count, [=]<class V>(V, int64_t k) {
+      put_sum<scaling_order::y_alpha_s>(alpha, load<V>(x + k), beta, y + k);
+    });
+    return;
+  }
+  // Single precision computes conjugated values in double.
+  using W = std::conditional_t<!me.conj_own, T, std::conditional_t<is_complex<T>, zelk_complex_double, double>>;
+  int64_t p = row.begin;
+  while (p < row.end && row.columns[p] != own) ++p;
+  if (p >= row.end) return scale_all(count, beta, y);
+  const W value = as<W>(row.value(p)), by = times(as<W>(alpha), me.conj_own ? conjugate(value) : value);
+  for (int64_t k = 0; k < count; ++k) {
+    unaligned<T> &to = anywhere(y)[k];
+    const W product = times(by, as<W>(load<T>(x + k)));
+    if (is_zero(beta))
+      to = as<T>(product);
+    else if constexpr (std::is_same_v<W, T>)
+      store(&to, plain_step::add<T, false>(to_register(product), to_register(beta), load<element_register<T>>(&to)));
+    else
+      to = as<T>(plus(product, as<W>(times<T>(beta, to))));
+  }
+}
+
+// ---- elements anywhere ----
 
 // Whether a case uses an entry of the line with the diagonal `own`: beside the diagonal, or anywhere.
 ZELK_INLINE bool uses_beside(mv_case me, index_t column, index_t own) {

@@ -157,6 +157,45 @@ TEST(sparse_mm, shares_out_symmetric_products_once) {
   zelk_core_set_threads(0);
 }
 
+// Where several columns go side by side, each is rounded like a product with one vector. B may be C then.
+TEST(sparse_mm, rounds_columns_as_single_ones) {
+  zelk_core_set_threads(1); // sums of a vector's partial results depend on it
+  const index_t size = 37, n = 11;
+  for_all_matrices([&]<class T>(T, const storage &how) {
+    if (how.format != sparse_csr && how.format != sparse_csc) return;
+    auto a = sparse_numbers<T>(size, size, 3);
+    const auto rough = rough_numbers<T>(size * size, 4);
+    for (index_t k = 0; k < size * size; ++k) {
+      if (!is_zero(a.elements[k]) || k % (size + 1) == 0) a.elements[k] = rough[k];
+    }
+    const stored_matrix<T> stored(a, how);
+    const T alpha = number<T>(0.3, 0.7), beta = number<T>(1.7, -1);
+    const auto x = filled(size, n, rough_numbers<T>(size * n, 5));
+    for (int choice = 0; choice < 4 * 3 * 2 * 3 * 2; ++choice) {
+      const sparse_descr descr = {sparse_symmetric + choice % 4, sparse_lower + choice / 4 % 3,
+                                  sparse_non_unit + choice / 12 % 2};
+      const int32_t operation = sparse_as_is + choice / 24 % 3;
+      const bool by_rows = choice / 72;
+      if (descr.type == sparse_triangular && descr.fill == sparse_full) continue;
+      SCOPED_TRACE(testing::Message() << "type " << descr.type << " fill " << descr.fill << " diagonal " << descr.diag
+                                      << " operation " << operation << (by_rows ? " by rows" : " by columns"));
+      dense_operand<T> c(x, by_rows);
+      ASSERT_EQ(multiply(stored.handle, operation, descr, alpha, c, beta, c), sparse_success);
+      dense_matrix<T> want(size, n);
+      for (index_t j = 0; j < n; ++j) {
+        std::vector<T> column(size);
+        for (index_t i = 0; i < size; ++i) column[i] = x(i, j);
+        std::vector<T> y = column;
+        ASSERT_EQ(ZELK_CORE_SPARSE_MV(operation, &alpha, stored.handle, descr, column.data(), &beta, y.data()),
+                  sparse_success);
+        for (index_t i = 0; i < size; ++i) want(i, j) = y[i];
+      }
+      EXPECT_TRUE(same_bits(c.read().elements, want.elements));
+    }
+  });
+  zelk_core_set_threads(0);
+}
+
 // Offsets that don't fit into 32-bit indices, in memory that is only reserved.
 TEST(sparse_mm, reaches_far_elements) {
   const index_t ld = index_t(1) << 30, n = 3;
@@ -215,7 +254,7 @@ TEST(sparse_mm, changes_nothing_when_it_fails) {
 // So many elements that their number wraps around: no memory has them.
 TEST(sparse_mm, refuses_sizes_beyond_memory) {
   if constexpr (wide_index) {
-    const int64_t rows = 2, cols = int64_t(1) << 60, n = 16;
+    const index_t rows = 2, cols = index_t(1) << (wide_index ? 60 : 0), n = 16;
     index_t starts[] = {0, 1, 2}, columns[] = {0, 1};
     double values[] = {1, 2}, one = 1, b[rows * n] = {}, c = 3;
     sparse_handle *handle;
