@@ -152,6 +152,7 @@ spread_abreast(const sparse_handle &a, const sparse_matrix_data &m, mv_case me, 
   const work<T> memory = obtain<T>(elements);
   if (!memory) return sparse_alloc_failed;
   on_parts(parts, [&](int part) {
+    // Each has sums for all rows of C, and the rows of B if they are to be turned.
     T *const sums = memory.get() + part * (rows + turned) * width, *const b = sums + rows * width;
     for (int64_t j = part * width; j < p.columns; j += parts * width) {
       // The last columns take some before them along, which come out the same: whole registers are faster.

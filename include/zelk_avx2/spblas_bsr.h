@@ -87,8 +87,10 @@ ZELK_BSR_DIAGONAL_QUOTIENTS(ZELK_BSR_INVDIAG)
 /* ---- products with dense matrices ----
  *
  * C := C + alpha * op(A) * B for n dense columns. Base 0 has row-major B and C, base 1 column-major ones. A single
- * column is contiguous, and then ldb and ldc aren't read. `operation`,
- * `triangle` and `diagonal` are numbers whose meaning differs from kind to kind. */
+ * column is contiguous, and then ldb and ldc aren't read. `operation`, `triangle` and `diagonal` are numbers whose
+ * meaning differs from kind to kind.
+ * Only rows of C that blocks reach are written, and calls can share C if theirs differ. Transposed blocks and mirror
+ * images reach the rows that their columns name. */
 #define ZELK_BSR_MM_ARGS(I, T)                                                                                         \
   (const I *operation, const I *triangle, const I *diagonal, const I *m, const I *n, const I *lb, const T *alpha,      \
    const T *val, const I *indx, const I *pntrb, const I *pntre, const T *b, const I *ldb, T *c, const I *ldc,          \
