@@ -1,8 +1,9 @@
 // The core library's functions that sparse handles rely on: services on a handle, optimizers, and the drivers of sparse
 // products. Both libraries include this header. Each function exists for both index widths; a source that is compiled
-// once per width sees its own.
+// once per width sees its own, also of those that programs call.
 #pragma once
 
+#include "core/zelk_core_handles.h"
 #include "sparse/handle.h"
 #include "zelk_avx2/sparse_product.h"
 
@@ -104,83 +105,6 @@ using sparse_core_bsr_sypr = sparse_status(int32_t request, int32_t operation, i
 } // namespace zelk::ZELK_WIDTH
 
 ZELK_BEGIN
-
-/* y := alpha·op(A)·x + beta·y for a matrix in any storage, on several threads, with what it was optimized for.
- * The scalars and vectors are of the matrix's element type. y isn't read when beta is 0, and unchanged unless the call
- * succeeds. */
-ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MV(int32_t operation, const void *alpha,
-                                              zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
-                                              const void *x, const void *beta, void *y);
-
-/* The same for a square matrix, and *dot := the sum of x·y, nothing conjugated. */
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(dotmv)(int32_t operation, const void *alpha,
-                                                     zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
-                                                     const void *x, const void *beta, void *y, void *dot);
-
-/* C := alpha·op(A)·B + beta·C for the same matrices and dense ones with so many columns, whose lines, columns or rows
- * as the layout says, are ldb and ldc elements apart. All else is as above. The last bits of a column may depend on
- * their number, and on optimizing; for general matrices they don't depend on threads. */
-ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_MM(int32_t operation, const void *alpha,
-                                              zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
-                                              int32_t layout, const void *b, zelk::ZELK_WIDTH::index_t columns,
-                                              zelk::ZELK_WIDTH::index_t ldb, const void *beta, void *c,
-                                              zelk::ZELK_WIDTH::index_t ldc);
-
-/* Solves op(A)·y = alpha·x with a triangle or the diagonal of a CSR matrix, or with a triangle, a block triangle or the
- * block diagonal of a BSR one; with what the matrix was optimized for, and then on several threads if that pays.
- * Entries may lie in any order. Of several elements on the diagonal of a CSR matrix the first one counts, of several
- * diagonal blocks the last one.
- *
- * A triangle's or diagonal's elements must be stored or taken as ones: anything else is an invalid value. Diagonal
- * blocks that are taken whole may be missing, which makes them the identity, as a unit diagonal does.
- * x and y may be the same vector. y is unchanged unless the call succeeds. */
-ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSV(int32_t operation, const void *alpha,
-                                                zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
-                                                const void *x, void *y);
-
-/* The same for `columns` right-hand sides in a dense matrix. The lines of x and y, columns or rows as the layout says,
- * are ldx and ldy elements apart. Hints for single right-hand sides serve here, too; CSR matrices take no others. */
-ZELK_EXPORT sparse_status ZELK_CORE_SPARSE_TRSM(int32_t operation, const void *alpha,
-                                                zelk::ZELK_WIDTH::sparse_handle *matrix, sparse_descr descr,
-                                                int32_t layout, const void *x, zelk::ZELK_WIDTH::index_t columns,
-                                                zelk::ZELK_WIDTH::index_t ldx, void *y, zelk::ZELK_WIDTH::index_t ldy);
-
-/* Smoothers improve a solution x of A·x = b for a square CSR matrix A = L + D + U. Of several elements in a place of
- * the diagonal the last one counts, and a row without any makes the matrix an invalid value. x and y are unchanged
- * unless the call succeeds.
- *
- * A step of symmetric Gauss-Seidel from alpha·x on, whose old x isn't read when alpha is 0; then y := A·x. The matrix
- * is symmetric, complex ones without conjugation, and its diagonal isn't unit. A fill of sparse_full takes the upper
- * triangle. */
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(symgs)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
-                                                     sparse_descr descr, const void *alpha, const void *b, void *x);
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(symgs_mv)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
-                                                        sparse_descr descr, const void *alpha, const void *b, void *x,
-                                                        void *y);
-
-/* x := x + (D + U)⁻¹·D·(L + D)⁻¹·(b - A·x) for a general matrix, as it is. */
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(lu_smoother)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
-                                                           sparse_descr descr, const void *b, void *x);
-
-/* A sweep of over-relaxation from alpha·x on, forward, which is the only kind that is supported:
- *     x[i] := (1 - omega)·x[i] + omega·(b[i] - the sum of the other a[i,j]·x[j]) / a[i,i].
- * The matrix is stored whole: general, or symmetric or Hermitian with a fill of sparse_full, which may have a unit
- * diagonal. It may have more columns than rows; their elements of x are neither scaled nor changed. With an alpha of 0
- * the others aren't read. */
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(sorv)(int32_t sor_type, zelk::ZELK_WIDTH::sparse_handle *matrix,
-                                                    sparse_descr descr, const void *omega, const void *alpha,
-                                                    const void *b, void *x);
-
-/* C := alpha·op(A)·B·op(A)ᴴ + beta·C and C := alpha·op(A)·op(A)ᴴ + beta·C for a CSR matrix A and dense matrices, of
- * which the upper triangles count. B is Hermitian, or symmetric for real types. Both are stored as `layout` says. C
- * isn't read when beta is 0, its lower triangle is never touched, and it is unchanged unless the call succeeds. */
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(syprd)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
-                                                     const void *b, int32_t layout, zelk::ZELK_WIDTH::index_t ldb,
-                                                     const void *alpha, const void *beta, void *c,
-                                                     zelk::ZELK_WIDTH::index_t ldc);
-ZELK_EXPORT sparse_status ZELK_CORE_OF_HANDLE(syrkd)(int32_t operation, zelk::ZELK_WIDTH::sparse_handle *matrix,
-                                                     const void *alpha, const void *beta, void *c, int32_t layout,
-                                                     zelk::ZELK_WIDTH::index_t ldc);
 
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_transpose ZELK_CORE_SPARSE(transposeMatrix);
 ZELK_EXPORT zelk::ZELK_WIDTH::sparse_core_copy ZELK_CORE_SPARSE(copy_sparse_matrix);
