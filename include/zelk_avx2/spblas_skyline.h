@@ -2,9 +2,9 @@
  *
  * Line i begins with its first entry and ends with the diagonal: `asky` holds it at the positions pointers[i] to
  * pointers[i + 1] - 1, counted from pointers[0]. The conversions of spblas_convert.h make skylines. Lines are the rows
- * of a lower triangle L where first_flag and second_flag are both zero or neither is, else the columns of an upper one
- * U. Where has_diagonal is zero, the diagonal is left out. The products then don't add the ones that it may stand for:
- * alpha * B is left to the caller. Nothing is conjugated.
+ * of a lower triangle L where trans and uplo are both zero or neither is, else the columns of an upper one U. Where
+ * has_diagonal is zero, the diagonal is left out. The products then don't add the ones that it may stand for: alpha * B
+ * is left to the caller. Nothing is conjugated.
  */
 #ifndef ZELK_AVX2_SPBLAS_SKYLINE_H
 #define ZELK_AVX2_SPBLAS_SKYLINE_H
@@ -15,7 +15,7 @@ ZELK_BEGIN
 
 /* C := C + alpha * A * B for the triangle itself, with n rows and ncol columns in B and C, column-major. */
 #define ZELK_SKYMMGK_ARGS(I, T)                                                                                        \
-  (const I *first_flag, const void *unused, const I *n, const I *ncol, const I *second_flag, const I *has_diagonal,    \
+  (const I *trans, const void *unused, const I *n, const I *ncol, const I *uplo, const I *has_diagonal,                \
    const T *alpha, const T *asky, const I *pointers, const T *b, const I *ldb, T *c, const I *ldc)
 ZELK_SPBLAS_BOTH(sskymmgk, ZELK_SKYMMGK_ARGS, float)
 ZELK_SPBLAS_BOTH(dskymmgk, ZELK_SKYMMGK_ARGS, double)
@@ -33,8 +33,8 @@ ZELK_SPBLAS_BOTH(zskymmsk, ZELK_SKYMMSK_ARGS, zelk_complex_double)
 
 /* And for the skew-symmetric one, L - transpose(L) or U - transpose(U). The diagonal isn't read. */
 #define ZELK_SKYMMKK_ARGS(I, T)                                                                                        \
-  (const I *first_flag, const void *unused, const I *n, const I *ncol, const I *second_flag, const T *alpha,           \
-   const T *asky, const I *pointers, const T *b, const I *ldb, T *c, const I *ldc)
+  (const I *trans, const void *unused, const I *n, const I *ncol, const I *uplo, const T *alpha, const T *asky,        \
+   const I *pointers, const T *b, const I *ldb, T *c, const I *ldc)
 ZELK_SPBLAS_BOTH(sskymmkk, ZELK_SKYMMKK_ARGS, float)
 ZELK_SPBLAS_BOTH(dskymmkk, ZELK_SKYMMKK_ARGS, double)
 ZELK_SPBLAS_BOTH(cskymmkk, ZELK_SKYMMKK_ARGS, zelk_complex_float)
@@ -42,7 +42,7 @@ ZELK_SPBLAS_BOTH(zskymmkk, ZELK_SKYMMKK_ARGS, zelk_complex_double)
 
 /* Solves with the triangle in place. Without the diagonal, it counts as ones. */
 #define ZELK_SKYSVK_ARGS(I, T)                                                                                         \
-  (const I *first_flag, const void *unused, const I *second_flag, const I *has_diagonal, const I *n, const T *asky,    \
+  (const I *trans, const void *unused, const I *uplo, const I *has_diagonal, const I *n, const T *asky,                \
    const I *pointers, T *x)
 ZELK_SPBLAS_BOTH(sskysvk, ZELK_SKYSVK_ARGS, float)
 ZELK_SPBLAS_BOTH(dskysvk, ZELK_SKYSVK_ARGS, double)

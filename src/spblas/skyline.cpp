@@ -89,14 +89,12 @@ template <class T> static void solve(bool by_rows, bool has_diagonal, int64_t n,
 
 using namespace zelk::ZELK_WIDTH;
 
-static bool are_rows(const index_t *first_flag, const index_t *second_flag) {
-  return (*first_flag == 0) == (*second_flag == 0);
-}
+static bool are_rows(const index_t *trans, const index_t *uplo) { return (*trans == 0) == (*uplo == 0); }
 
 #define SKYLINES(letter, T)                                                                                            \
   void ZELK_SPBLAS(letter##skymmgk) ZELK_SKYMMGK_ARGS(index_t, T) {                                                    \
     (void)unused;                                                                                                      \
-    const bool by_rows = are_rows(first_flag, second_flag);                                                            \
+    const bool by_rows = are_rows(trans, uplo);                                                                        \
     multiply<skyline_kind::triangle, T>({by_rows, !by_rows, *has_diagonal != 0}, *n, *ncol, *alpha, {asky, pointers},  \
                                         b, *ldb, c, *ldc);                                                             \
   }                                                                                                                    \
@@ -107,12 +105,12 @@ static bool are_rows(const index_t *first_flag, const index_t *second_flag) {
   }                                                                                                                    \
   void ZELK_SPBLAS(letter##skymmkk) ZELK_SKYMMKK_ARGS(index_t, T) {                                                    \
     (void)unused;                                                                                                      \
-    const T scale = are_rows(first_flag, second_flag) ? *alpha : zelk::negated<T>(*alpha);                             \
+    const T scale = are_rows(trans, uplo) ? *alpha : zelk::negated<T>(*alpha);                                         \
     multiply<skyline_kind::skew, T>({true, true, false}, *n, *ncol, scale, {asky, pointers}, b, *ldb, c, *ldc);        \
   }                                                                                                                    \
   void ZELK_SPBLAS(letter##skysvk) ZELK_SKYSVK_ARGS(index_t, T) {                                                      \
     (void)unused;                                                                                                      \
-    solve<T>(are_rows(first_flag, second_flag), *has_diagonal != 0, *n, {asky, pointers}, x);                          \
+    solve<T>(are_rows(trans, uplo), *has_diagonal != 0, *n, {asky, pointers}, x);                                      \
   }
 SKYLINES(s, float)
 SKYLINES(d, double)
