@@ -274,11 +274,14 @@ ZELK_EXPORT void zelk_blas_avx2_xsgemm_pack(ZELK_GEMM_PACK_PARAMETERS(float));
 ZELK_EXPORT void zelk_blas_avx2_xdgemm_pack(ZELK_GEMM_PACK_PARAMETERS(double));
 
 /* Products that share their first operand, in stages, by *stage:
- *   0 creates *handle, with room for alpha * op(A) of this call's size; null when there is no memory
- *   1 packs alpha * op(A), and waits for products that still use the last one
- *   2 multiplies as zelk_blas_avx2_x?gemm does. If op(A) is the packed operand, or rows of it that begin and end with
- *     its strips (24, 12, 12 and 6 rows for s, d, c and z; the last one may be shorter), the packed one serves, with
- * the alpha of stage 1. Any number of threads may do this at once 3 forgets the packed operand, 4 destroys the handle.
+ * - 0 creates *handle, with room for alpha * op(A) of this call's size; null when there is no memory
+ * - 1 packs alpha * op(A), and waits for products that still use the last one
+ * - 2 multiplies as zelk_blas_avx2_x?gemm does, on any number of threads at once
+ * - 3 forgets the packed operand
+ * - 4 destroys the handle
+ *
+ * Stage 2 uses what was packed, with the alpha of stage 1, if op(A) is that operand, or rows of it that begin and end
+ * with its strips: 24, 12, 12 and 6 rows for s, d, c and z; the last strip may be shorter.
  * Returns 0, or 1 on failure, and for a product that was computed without the packed operand. */
 #define ZELK_GEMM_STAGED_PARAMETERS(T)                                                                                 \
   const char *transa, const char *transb, const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha,        \

@@ -10,7 +10,8 @@
 ZELK_BEGIN
 
 /* A = U·diag(s)·VT for the leading square block of A, of order k = min(m, n), by rotations from both sides. s descends;
- * A ends as a matrix whose diagonal is s.
+ * A ends as a matrix whose diagonal is s. For a taller matrix Q·R, pass the R of geqrf_small in lapack_qr.h, with zeros
+ * below its diagonal: the left vectors are Q·U.
  *
  * jobu Y: U (m rows, ncu >= k columns) begins as the identity. N: no U. Any other letter, small ones included: the
  * rotations are added to what U holds. jobvt says the same of VT (nrvt >= k rows, n columns). The work arrays aren't

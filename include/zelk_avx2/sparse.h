@@ -1,15 +1,17 @@
 /* Sparse matrices with an inspector: a handle describes the caller's arrays, hints tell what will be done with the
- * matrix, optimize prepares it, and many products follow.
+ * matrix, optimize prepares it, and many products follow. Those with vectors and dense matrices, solves and smoothers
+ * are the core library's: core/zelk_core_handles.h declares them. Products of two sparse matrices are here.
  *
  * Every function exists for 32-bit and for 64-bit indices: zelk_sparse_NAME_i4_avx2 and zelk_sparse_NAME_i8_avx2, with
  * `I` for the index type and `H` for the handle below. Functions of an element type carry its letter s, d, c or z
  * before the name. Scalars and descriptors are passed by value.
  *
  * Every function here answers with a status. Arguments are checked in the order pointers, values, state of the handle.
+ * Indices aren't: with a wrong base, products are wrong, or read outside their arrays.
  *
- * Threads may use one handle at the same time to copy and export it, to multiply and to solve with it, transposed or
- * not. All that changes a handle needs it alone: set_value, update_values, hints and settings, optimize, destroy, and a
- * product that finalizes it.
+ * Threads may use one handle at the same time to copy and export it, to multiply, solve and smooth with it, transposed
+ * or not. All that changes a handle needs it alone: set_value, update_values, hints and settings, optimize, destroy,
+ * and a product that finalizes it.
  */
 #ifndef ZELK_AVX2_SPARSE_H
 #define ZELK_AVX2_SPARSE_H
@@ -78,6 +80,7 @@ typedef struct sparse_handle_i8 sparse_handle_i8;
  * `indexing`, 0 or 1. Row i of a compressed matrix lies at the positions rows_start[i] to rows_end[i] - 1; rows_end may
  * be rows_start + 1, one array for both. Values may be left out, and with one array for both the indices too.
  * A BSR matrix counts rows, cols and entries in blocks; with blocks of one element it is a CSR matrix.
+ * A handle takes some 24 KB besides these arrays, and more than twice as much once it is optimized.
  * The internal forms take the number of entries (negative: count it), and with allow_empty an empty matrix.
  * When only the second of two allocations fails, *out has a handle without a matrix, to be destroyed. */
 #define ZELK_SPARSE_CREATE_COO(I, H, T)                                                                                \
@@ -191,7 +194,8 @@ ZELK_SPARSE_BOTH(sparse_status, ee_init, ZELK_SPARSE_EE_INIT, )
 /* ---- products of sparse matrices ---- */
 
 /* C := op(A)·op(B), in stages (see above). Both matrices are taken as general. A stage that finalizes takes the handle
- * that the count left in *c; every other one puts a new handle there, also when the product then fails.
+ * that the count left in *c, and drops its hints; every other one puts a new handle there, also when the product then
+ * fails.
  * A and B have one element type, and C has A's format. CSR and CSC go together, COO has no products.
  *
  * The columns of a row of C aren't sorted. A later stage that fills in the values expects them in the order in which an
@@ -222,8 +226,8 @@ ZELK_SPARSE_EACH(sparse_status, do_sp2m, ZELK_SPARSE_SP2M_PRODUCT)
 #define ZELK_SPARSE_UPDATE_C(I, H, T) (const H *a, const H *b, H *c)
 ZELK_SPARSE_EACH(sparse_status, update_C_handle_data_for_matmat, ZELK_SPARSE_UPDATE_C)
 
-/* The upper triangle of op(A)·op(A)ᵀ, for complex types with the conjugate transpose. A is CSR or BSR, and no row of it
- * has a column twice. */
+/* The upper triangle of op(A)·op(A)ᵀ, for complex types with the conjugate transpose. A is CSR or BSR, and its rows may
+ * have a column several times. */
 #define ZELK_SPARSE_SYRK(I, H, T) (int32_t op_a, H * a, H * *c)
 ZELK_SPARSE_BOTH(sparse_status, syrk, ZELK_SPARSE_SYRK, )
 /* The upper triangle of op(A)·B·op(A)ᵀ, in stages. B is symmetric or Hermitian and stored as one triangle, or the unit
@@ -231,7 +235,7 @@ ZELK_SPARSE_BOTH(sparse_status, syrk, ZELK_SPARSE_SYRK, )
 #define ZELK_SPARSE_SYPR(I, H, T) (int32_t op_a, H * a, H * b, sparse_descr descr_b, H * *c, int32_t request)
 ZELK_SPARSE_BOTH(sparse_status, sypr, ZELK_SPARSE_SYPR, )
 
-/* Dense C := op(A)·B. */
+/* Dense C := op(A)·B. Of block matrices, row-major ones with base 0 and column-major ones with base 1 are supported. */
 #define ZELK_SPARSE_SPMMD(I, H, T) (int32_t op_a, H * a, H * b, int32_t layout, T * c, I ldc)
 ZELK_SPARSE_EACH(sparse_status, spmmd, ZELK_SPARSE_SPMMD)
 

@@ -1,8 +1,9 @@
 /* Kernels of products of a sparse matrix with a dense one, C := alpha·A·B + beta·C. One call works a range of rows; the
  * core library splits the product and calls them from its threads.
  *
- * Nothing is validated or allocated. Names, widths and element types are as in sparse.h. A beta of 0 (-0, too; complex:
- * both parts) means that the old C isn't read. All return 0.
+ * Nothing is validated. Products with column-major matrices may take work memory, and do without if there is none.
+ * Names, widths and element types are as in sparse.h. A beta of 0 (-0, too; complex: both parts) means that the old C
+ * isn't read. All return 0.
  */
 #ifndef ZELK_AVX2_SPARSE_MM_H
 #define ZELK_AVX2_SPARSE_MM_H

@@ -44,7 +44,9 @@ ZELK_BSR_GENERAL_PRODUCTS(ZELK_BSR_GEMVOUT_PAR)
 /* ---- irregular names ----
  *
  * Here a name with cspblas has base 0, and one without it base 1. `shift` is subtracted from stored columns with base 0
- * and added to them with base 1. Each list calls MEMBER(T, name, base). */
+ * and added to them with base 1. It lets a call take a share of the block rows: pass the number of rows before the
+ * share, or minus that with base 1, and all arrays from the share's first row on. What belongs to earlier columns in b,
+ * c and x lies before. Each list calls MEMBER(T, name, base). */
 #define ZELK_BSR_NAMED(MEMBER, T, type, storage, operation)                                                            \
   MEMBER(T, type##storage##_cspblas_##operation, 0)                                                                    \
   MEMBER(T, type##storage##_##operation, 1)
@@ -59,9 +61,10 @@ ZELK_BSR_GENERAL_PRODUCTS(ZELK_BSR_GEMVOUT_PAR)
 /* One Gauss-Seidel sweep over m block rows: `forward` solves with the lower triangle of all points, else it is the
  * upper one, in place. With `nonunit` the diagonal is the stored one, else it is ones and isn't read. n vectors: with
  * base 0 their elements lie side by side, and rows are ldx apart; with base 1 the vectors are. One vector is
- * contiguous, and ldx isn't read. The blocks of a row must be sorted by column. Where the diagonal block is missing,
- * only the other blocks count. bsc matrices come by block columns: the arrays are those of the transposed matrix, and
- * blocks are column-major with base 0 and row-major with base 1. _conj conjugates all entries. */
+ * contiguous, and ldx isn't read. In a row, the blocks left of the diagonal one must stand before it, and the others
+ * behind it, in any order. Where the diagonal block is missing, only the other blocks count. bsc matrices come by block
+ * columns: the arrays are those of the transposed matrix, and blocks are column-major with base 0 and row-major with
+ * base 1. _conj conjugates all entries. */
 #define ZELK_BSR_GAUSS_ARGS(I, T)                                                                                      \
   (const I *forward, const I *nonunit, const I *m, const I *n, const I *lb, const T *val, const I *indx,               \
    const I *pntrb, const I *pntre, T *x, const I *ldx, const I *shift)

@@ -84,7 +84,8 @@ ZELK_DIA_COMPLEX_MATRIX_PRODUCTS(ZELK_DIA_MMOUT)
  *
  * Where the strict triangle and the main diagonal stand among distances in ascending order: what the triangular solves
  * take. Positions count from 1. `l` looks for the lower triangle, `u` for the upper one; `n` wants a stored main
- * diagonal, and status is -1 if there is none; with `u` status is 0 always.
+ * diagonal, and status is -1 if there is none; with `u` status is 0 always. `outer` and main_pos change places between
+ * the two argument lists:
  *   lower  tri_first 1, tri_last, outer 1, main_pos
  *   upper  tri_first, tri_last ndiag, main_pos, outer ndiag
  * main_pos is where the main diagonal stands or would stand. A lower triangle without diagonals ends at 0. An upper one
