@@ -147,6 +147,14 @@ template <class T, int bits, bool native, int width> static void apply(int64_t m
   }
 }
 
+// Column j: its reflector, and what that does to the columns to its right.
+template <class T, int bits, bool native> static ZELK_INLINE void
+step(int64_t m, int64_t n, int64_t j, const group_matrix<T, bits> &matrix, const group_matrix<T, bits> &taus) {
+  const auto t = reflect<T, bits, native>(m, j, matrix);
+  taus.set(j, 0, t);
+  in_pieces<4>(j + 1, n, [&]<int width>(int64_t q) { apply<T, bits, native, width>(m, n, j, q, t, matrix); });
+}
+
 template <class T> static void geqrf(int32_t layout, int64_t m, int64_t n, real_of<T> *a, int64_t lda, real_of<T> *tau,
                                      real_of<T> *work, int64_t lwork, int64_t *info, int32_t format,
                                      int64_t matrix_count) {
@@ -156,14 +164,24 @@ template <class T> static void geqrf(int32_t layout, int64_t m, int64_t n, real_
   if (lwork == -1 || steps < 1) return;
   const batch<T> all = in_layout<T>(layout, m, n, a, lda), scalars = {tau, 1, 0, steps};
   with_groups<T>(format, matrix_count, [&]<int bits, bool native>(int64_t groups) {
-    each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) {
-      const auto matrix = all.template at<bits>(g, lane), taus = scalars.template at<bits>(g, lane);
-      for (int64_t j = 0; j < steps; ++j) {
-        const auto t = reflect<T, bits, native>(m, j, matrix);
-        taus.set(j, 0, t);
-        in_pieces<4>(j + 1, n, [&]<int width>(int64_t q) { apply<T, bits, native, width>(m, n, j, q, t, matrix); });
+    if constexpr (is_complex<T>) {
+      each_slice<T, bits>(groups, [&](int64_t g, int64_t lane) {
+        const auto matrix = all.template at<bits>(g, lane), taus = scalars.template at<bits>(g, lane);
+        for (int64_t j = 0; j < steps; ++j) step<T, bits, native>(m, n, j, matrix, taus);
+      });
+    } else { // as many groups as the first cache holds take turns, or each would wait for its own roots and quotients
+      const int64_t together = std::max<int64_t>(1, 512 / (m * n));
+      for (int64_t first = 0; first < groups; first += together) {
+        const int64_t some = std::min(together, groups - first);
+        for (int64_t j = 0; j < steps; ++j) {
+          each_slice<T, bits>(some, [&](int64_t g, int64_t lane) {
+            const auto matrix = all.template at<bits>(first + g, lane),
+                       taus = scalars.template at<bits>(first + g, lane);
+            step<T, bits, native>(m, n, j, matrix, taus);
+          });
+        }
       }
-    });
+    }
   });
 }
 

@@ -107,12 +107,13 @@ template <class T> static void factor(compact_batch<T> &a, compact_batch<T> &tau
 // With columns that are zero below the diagonal, and a diagonal of -0, in some of the lanes.
 TYPED_TEST(compact_qr, factors) {
   using T = TypeParam;
-  const int64_t shapes[][2] = {{1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}, {6, 6}, {9, 9}, {3, 5}, {5, 3}, {2, 1}, {18, 4}};
+  const int64_t shapes[][2] = {{1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5},  {6, 6},
+                               {9, 9}, {3, 5}, {5, 3}, {2, 1}, {18, 4}, {16, 16}};
   for (const way &x : ways) {
     const on_processor processor(x);
     for (int32_t layout : {102, 101, 0}) {
       for (const auto &[m, n] : shapes) {
-        const int64_t count = width_of<T>(x.format) + 1;
+        const int64_t count = 2 * width_of<T>(x.format) + 1;
         compact_batch<T> got(layout, x.format, m, n, 1, count), want = got;
         compact_batch<T> got_tau(102, x.format, std::min(m, n), 1, 0, count, 7), want_tau = got_tau;
         for (int64_t t = 0; t < want.matrices(); ++t) {
