@@ -61,6 +61,8 @@ template <class T, int bits> struct group_matrix {
   ZELK_INLINE group_matrix from(int64_t i, int64_t j) const { return {base + i * row + j * column, row, column}; }
   // A copy for the registers: behind a reference, the fields would be read again after every store.
   ZELK_INLINE group_matrix held() const { return {base, row, column}; }
+  // The same part of a matrix that lies so many numbers further.
+  ZELK_INLINE group_matrix beyond(int64_t numbers) const { return {base + numbers, row, column}; }
   ZELK_INLINE group_matrix transposed() const { return {base, column, row}; }
 };
 

@@ -43,11 +43,21 @@ template <class T, int bits> struct group_pivot {
   }
 };
 
-// A function of its own, or its loops would have to share the registers for addresses.
-template <class T, int bits, int width> static __attribute__((noinline)) void
-solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at, const group_matrix<T, bits> &x_at) {
-  const auto a = a_at.held(), x = x_at.held();
+// Group g's sides from `side` on, or the `single` ones of it and the next groups, whose triangles lie so far `apart`. A
+// function of its own, or its loops would have to share the registers for addresses.
+template <class T, int bits, int width, bool single>
+static __attribute__((noinline)) void solve_sides(const group_solve<T> &s, int64_t g, int64_t lane, int64_t side) {
+  const auto a = s.a.template at<bits>(g, lane), x = s.x.template at<bits>(g, lane).from(0, side);
   using E = typename compact<T, bits>::element;
+  const int64_t apart = s.a.group * compact<T, bits>::numbers;
+  const auto take = [=](auto &sums, int64_t count, auto l, auto r, const auto &step) __attribute__((always_inline)) {
+    if constexpr (!single) return take_terms(sums, count, l, r, step);
+    for (int64_t p = 0; p < count; ++p) {
+      each_sum<1, width>([&](int, int j) __attribute__((always_inline)) {
+        sums[j][0] = step(sums[j][0], l.beyond(j * apart)(0, p), r(p, j));
+      });
+    }
+  };
   const E alpha = spread<E>(s.alpha);
   const bool scales = !equals(s.alpha, 1);
   for (int64_t i = 0; i < s.order; ++i) {
@@ -57,11 +67,11 @@ solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at, const gr
     });
     const auto subtract = [&](int64_t count, auto coefficients, auto unknowns) __attribute__((always_inline)) {
       if (is_complex<T> && s.conjugates) {
-        take_terms(sums, count, coefficients, unknowns,
-                   [](E sum, E l, E r) { return crossed_step::add<E, false>(sum, r, negated(conjugate<E>(l))); });
+        take(sums, count, coefficients, unknowns,
+             [](E sum, E l, E r) { return crossed_step::add<E, false>(sum, r, negated(conjugate<E>(l))); });
       } else {
-        take_terms(sums, count, coefficients, unknowns,
-                   [](E sum, E l, E r) { return taken_whole_step::add<E, false>(sum, l, r); });
+        take(sums, count, coefficients, unknowns,
+             [](E sum, E l, E r) { return taken_whole_step::add<E, false>(sum, l, r); });
       }
     };
     if (s.last_first && i > 0) {
@@ -74,7 +84,7 @@ solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at, const gr
         for (int64_t p = 0, some; p < i; p += some) {
           some = i - p >= 4 ? 4 : i - p >= 2 ? 2 : 1;
           E parts[width][1] = {};
-          take_terms(parts, some, a.from(i, p), x.from(p, 0), [](E sum, E l, E r) { return fma(l, r, sum); });
+          take(parts, some, a.from(i, p), x.from(p, 0), [](E sum, E l, E r) { return fma(l, r, sum); });
           each_sum<1, width>([&](int, int j) __attribute__((always_inline)) { sums[j][0] = sums[j][0] - parts[j][0]; });
         }
       }
@@ -82,26 +92,35 @@ solve_sides(const group_solve<T> &s, const group_matrix<T, bits> &a_at, const gr
       subtract(i, a.from(i, 0), x);
     }
     if (!s.unit) {
-      const group_pivot<T, bits> pivot(s, a(i, i));
-      each_sum<1, width>([&](int, int j)
-                             __attribute__((always_inline)) { sums[j][0] = pivot.divide(s, width == 1, sums[j][0]); });
+      group_pivot<T, bits> pivot(s, a(i, i));
+      each_sum<1, width>([&](int, int j) __attribute__((always_inline)) {
+        if (single && j > 0) pivot = {s, a.beyond(j * apart)(i, i)};
+        sums[j][0] = pivot.divide(s, single || width == 1, sums[j][0]);
+      });
     }
     each_sum<1, width>([&](int, int j) __attribute__((always_inline)) { x.set(i, j, sums[j][0]); });
   }
 }
 
-template <class T, int bits> static void solve(const group_solve<T> &s) {
-  each_slice<T, bits>(s.groups, [&](int64_t g, int64_t lane) {
-    auto a = s.a.template at<bits>(g, lane), x = s.x.template at<bits>(g, lane);
-    if (!s.forward) { // from the last equation up
-      a = a.from(s.order - 1, s.order - 1);
-      x = x.from(s.order - 1, 0);
-      a = {a.base, -a.row, -a.column};
-      x.row = -x.row;
-    }
-    in_pieces<is_complex<T> ? 4 : 8>(0, s.sides,
-                                     [&]<int width>(int64_t j) { solve_sides<T, bits, width>(s, a, x.from(0, j)); });
-  });
+template <class T, int bits> static void solve(group_solve<T> &s) {
+  if (!s.forward) { // from the last equation up
+    const int64_t last = (s.order - 1) * compact<T, bits>::numbers;
+    s.a = {s.a.base + last * (s.a.row + s.a.column), -s.a.row, -s.a.column, s.a.group};
+    s.x = {s.x.base + last * s.x.row, -s.x.row, s.x.column, s.x.group};
+  }
+  // Single sides of several groups run side by side, or each would wait for its own quotients. Larger triangles would
+  // drive each other out of the cache.
+  if (s.sides == 1 && s.order * parts<T> < 24) {
+    s.x.column = s.x.group;
+    in_pieces<4>(0, s.groups, [&]<int groups>(int64_t g) {
+      each_slice<T, bits>(1, [&](int64_t, int64_t lane) { solve_sides<T, bits, groups, true>(s, g, lane, 0); });
+    });
+  } else {
+    each_slice<T, bits>(s.groups, [&](int64_t g, int64_t lane) {
+      in_pieces<is_complex<T> ? 4 : 8>(
+          0, s.sides, [&]<int width>(int64_t j) { solve_sides<T, bits, width, false>(s, g, lane, j); });
+    });
+  }
 }
 
 template <class T, int bits> static void scale(const group_solve<T> &s) {

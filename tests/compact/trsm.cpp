@@ -1,4 +1,6 @@
 // Triangular solves: as the caller sees them, and to the last bit, a matrix at a time.
+#include <algorithm>
+
 #include "tests/compact/batches.h"
 
 namespace zelk::test {
@@ -141,16 +143,19 @@ template <class T> struct scalar_solve {
 
 TYPED_TEST(compact_solves, rounding) {
   using T = TypeParam;
-  for_each_kind([](const kind &x) {
+  const int64_t shapes[][2] = {{1, 5}, {5, 1}, {6, 5}, {9, 6}};
+  for_each_kind([&](const kind &x) {
     for (int32_t format : {0, 181, 182, 183}) {
-      for (int64_t size : {1, 6, 9}) {
-        const int64_t width = width_of<T>(format), count = 2 * width + (width > 1), m = size, n = size / 2 + 2;
+      for (const auto &shape : shapes) {
+        const int64_t m = shape[0], n = shape[1], width = width_of<T>(format);
+        const int64_t groups = std::min(m, n) == 1 ? 7 : 2; // single sides run beside those of other groups
+        const int64_t count = groups * width + (width > 1);
         const int64_t order = x.left() ? m : n;
         compact_batch<T> a(x.layout, format, order, order, 2, count, 1), got(x.layout, format, m, n, 1, count, 2);
         hide_rest(x, a);
         compact_batch<T> want = got;
         const bool exchanged = x.layout == 101;
-        const T alpha = number<T>(0.7, size > 1 ? 0.4 : 0);
+        const T alpha = number<T>(0.7, m > 1 ? 0.4 : 0);
         const scalar_solve<T> model = {.left = x.left() != exchanged,
                                        .lower = (x.uplo == 122) != exchanged,
                                        .unit = x.diag == 132,
@@ -158,7 +163,7 @@ TYPED_TEST(compact_solves, rounding) {
                                        .vectors = format > 181,
                                        .m = exchanged ? n : m,
                                        .n = exchanged ? m : n};
-        for (int64_t t = 0; t < 2 * width; ++t) {
+        for (int64_t t = 0; t < groups * width; ++t) {
           std::vector<T> b(m * n);
           const auto place = [&](int64_t i, int64_t j) -> T & { return b[exchanged ? j + i * m : i + j * m]; };
           for (int64_t i = 0; i < m; ++i) {
@@ -169,10 +174,10 @@ TYPED_TEST(compact_solves, rounding) {
             for (int64_t j = 0; j < n; ++j) want.set(t, i, j, b[i + j * m]);
           }
         }
-        const int32_t code = exchanged || size % 2 ? x.layout : 0; // all but rows are columns
+        const int32_t code = exchanged || m % 2 ? x.layout : 0; // all but rows are columns
         functions<T>::trsm(code, x.side, x.uplo, x.transa, x.diag, m, n, alpha, a.numbers, a.ld, got.numbers, got.ld,
                            format, count);
-        ASSERT_TRUE(got == want) << name(x) << told(format, size);
+        ASSERT_TRUE(got == want) << name(x) << told(format, m, n);
       }
     }
   });
