@@ -58,14 +58,17 @@ template <class V, class Place> ZELK_INLINE split<V> gather_split(const Place &p
   const V low = some(0), high = some(lanes<V> / 2);
   return {real_parts(low, high), imaginary_parts(low, high)};
 }
-// The first `count` elements, fewer than all: zeros in the other lanes, and nothing behind them is touched.
-template <class V> ZELK_INLINE split<V> load_split_part(const void *p, int64_t count) {
+// The first `count` elements, fewer than all, as a register of numbers takes them: zeros in the other lanes, and
+// nothing behind them is touched.
+template <class N>
+requires is_complex<N> ZELK_INLINE N load_part(const void *p, int64_t count) {
+  using V = real_of<N>;
   constexpr int64_t w = lanes<V>;
   const V low = load_part<V>(p, std::min(2 * count, w));
   const V high = load_part<V>(static_cast<const V *>(p) + 1, std::max<int64_t>(2 * count - w, 0));
   return {real_parts(low, high), imaginary_parts(low, high)};
 }
-template <class V> ZELK_INLINE void store_split_part(void *p, split<V> x, int64_t count) {
+template <class V> ZELK_INLINE void store_part(void *p, split<V> x, int64_t count) {
   constexpr int half = lanes<V> / 2;
   V last = alternate_low(x.re, x.im);
   if (count >= half) {

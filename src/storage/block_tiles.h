@@ -42,12 +42,8 @@ ZELK_INLINE N load_lanes(const dense_columns<T, order> &m, int64_t row, int64_t 
       return gather_split<real_of<N>>(place);
     else
       return from_elements<N, E>([&](int i) { return load<E>(place(i)); });
-  } else if constexpr (!partial) {
-    return zelk::load_lanes<N>(p);
-  } else if constexpr (is_complex<E>) {
-    return load_split_part<real_of<N>>(p, count);
   } else {
-    return load_part<N>(p, count);
+    return partial ? load_part<N>(p, count) : zelk::load_lanes<N>(p);
   }
 }
 
@@ -99,10 +95,7 @@ ZELK_INLINE void store_lanes(const dense_columns<T, order> &m, int64_t row, int6
   } else if (count >= lanes<N>) {
     zelk::store_lanes(p, v);
   } else if constexpr (lanes<N> != 1) {
-    if constexpr (is_complex<T>)
-      store_split_part(p, v, count);
-    else
-      store_part(p, v, count);
+    store_part(p, v, count);
   }
 }
 

@@ -108,13 +108,13 @@ template <imaginary how, class T> static void minus_dots(const square<T> &a, int
 // A register of rows, or as many as there are.
 template <class V, class T> ZELK_INLINE split<V> load_rows(const T *p, int64_t rows) {
   if constexpr (lanes<V> != 1) {
-    if (rows < lanes<V>) return load_split_part<V>(p, rows);
+    if (rows < lanes<V>) return load_part<split<V>>(p, rows);
   }
   return load_split<V>(p);
 }
 template <class V, class T> ZELK_INLINE void store_rows(T *p, split<V> x, int64_t rows) {
   if constexpr (lanes<V> != 1) {
-    if (rows < lanes<V>) return store_split_part(p, x, rows);
+    if (rows < lanes<V>) return store_part(p, x, rows);
   }
   store_split(p, x);
 }

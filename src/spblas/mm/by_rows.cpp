@@ -6,33 +6,18 @@ namespace zelk::ZELK_WIDTH {
 
 // Columns side by side, complex ones in two parts: as many as a register holds, or the first `count` of them.
 template <class T, int width, bool is_part = false> struct some_columns {
-  using V = reg<real_of<T>, width>;
   using N = reg<lane_number<T>, width>;
   int64_t count = width;
 
-  ZELK_INLINE N load(const T *p) const {
-    if constexpr (!is_part)
-      return load_lanes<N>(p);
-    else if constexpr (is_complex<T>)
-      return load_split_part<V>(p, count);
-    else
-      return load_part<V>(p, count);
-  }
-  ZELK_INLINE void store(T *p, N v) const {
-    if constexpr (!is_part)
-      store_lanes(p, v);
-    else if constexpr (is_complex<T>)
-      store_split_part<V>(p, v, count);
-    else
-      store_part(p, v, count);
-  }
+  ZELK_INLINE N load(const T *p) const { return is_part ? load_part<N>(p, count) : load_lanes<N>(p); }
+  ZELK_INLINE void store(T *p, N v) const { is_part ? store_part(p, v, count) : store_lanes(p, v); }
 };
 
 // Finishes `tile` registers of columns of a row.
 template <row_rounding how, int tile, class T, class Columns>
 ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, index_t own, int64_t j,
                                Columns columns) {
-  constexpr int width = lanes<typename Columns::V>;
+  constexpr int width = lanes<typename Columns::N>;
   T *const to = p.c.element(own, j);
   typename Columns::N c[tile];
 #pragma GCC unroll 8

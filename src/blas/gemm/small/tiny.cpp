@@ -97,7 +97,7 @@ static void add_columns(const small_product<T> &x, const strip<V> &rows, const s
     if (rows.count == lanes<V>)
       store_split(to, c);
     else
-      store_split_part(to, c, rows.count);
+      store_part(to, c, rows.count);
   }
 }
 
