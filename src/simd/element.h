@@ -29,6 +29,9 @@ template <class T> inline constexpr int parts = is_complex<T> ? 2 : 1;
 template <class R>
 using complex_of = std::conditional_t<std::is_same_v<R, float>, zelk_complex_float, zelk_complex_double>;
 
+// T in double precision.
+template <class T> using double_of = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
+
 // An element of a caller's array, which need not be aligned. `anywhere<double> *` is used as `double *` is:
 // anywhere(x)[i] reads, anywhere(y)[i] = v writes.
 template <class T> struct __attribute__((packed, may_alias)) unaligned {

@@ -85,7 +85,7 @@ template <class T> std::vector<T> elements(const layout &of, const std::vector<T
 // By the definition, in double precision.
 template <class T>
 std::vector<T> by_definition(const description &what, const std::vector<T> &x, const std::vector<T> &y) {
-  using W = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
+  using W = double_of<T>;
   const bool convolves = what.job == CONV_CONVOLUTION;
   std::vector<T> z(what.z.count());
   for (int64_t k = 0; k < what.z.count(); ++k) {

@@ -13,8 +13,7 @@ struct conjugated_single_precision {
   using wide = reg<double>;
 
   template <class T> static ZELK_INLINE wide add(wide sum, wide a, wide x) {
-    using element = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
-    return convert<wide>(convert<narrow>(conjugated_line_step::add<element, false>(sum, a, x)));
+    return convert<wide>(convert<narrow>(conjugated_line_step::add<double_of<T>, false>(sum, a, x)));
   }
 
   // Dot products of `count` lines with x. Four sums of each meet first, the last elements follow one by one.

@@ -22,7 +22,6 @@ template <class V, class Formula, class... Vs> static ZELK_INLINE V in_double(co
 
 // Single precision conjugates in double. The real type counts, too.
 template <class T, bool conjugates> inline constexpr bool computes_in_double = conjugates && sizeof(real_of<T>) == 4;
-template <class T> using doubled = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
 
 // ---- alpha meets an entry, or a real x, before the other factor ----
 
@@ -34,7 +33,7 @@ template <class V, class T> static ZELK_INLINE V scaled_old(T beta, const T *y) 
 // sum + (alpha·a)·x
 template <bool conjugates, class T, class V> static ZELK_INLINE V add_scaled(V sum, T alpha, V a, V x) {
   if constexpr (computes_in_double<T, conjugates>) {
-    using W = doubled<T>;
+    using W = double_of<T>;
     const auto add = [=]<class D>(D sum, D a, D x) {
       return add_whole_product<W>(sum, scaled_entry<conjugates>(as<W>(alpha), a), x);
     };
@@ -74,7 +73,7 @@ struct diagonal_step {
 struct conjugated_diagonal_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     if constexpr (sizeof(real_of<T>) == 4) {
-      using W = doubled<T>;
+      using W = double_of<T>;
       const auto add = []<class D>(D sum, D a, D x) { return plain_step::add<W, false>(sum, conjugate<W>(a), x); };
       return in_double<V>(add, sum, a, x);
     } else {

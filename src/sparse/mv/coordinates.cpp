@@ -15,8 +15,7 @@ template <class T> struct entries_job {
   T *y;
 };
 
-template <class T> using wide_type = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
-template <class T> using wide_register = element_register<wide_type<T>>;
+template <class T> using wide_register = element_register<double_of<T>>;
 template <class T, class V> ZELK_INLINE wide_register<T> widened(V v) {
   if constexpr (register_type<V>)
     return convert<wide_register<T>>(v);
@@ -33,7 +32,7 @@ template <class T, class W> ZELK_INLINE element_register<T> narrowed(W w) {
 // y + alpha·value·x, the entry conjugated or not. `fused` is how alpha meets it. Conjugated ones of single precision
 // are computed in double and rounded once.
 template <class T, bool conjugates, bool fused> struct add_scaled_term {
-  wide_type<T> alpha;
+  double_of<T> alpha;
   using S = element_register<T>;
   ZELK_INLINE S operator()(S y, S value, S x) const {
     if constexpr (std::is_same_v<T, zelk_complex_double>)
@@ -41,7 +40,7 @@ template <class T, bool conjugates, bool fused> struct add_scaled_term {
     else if constexpr (!conjugates || std::is_same_v<T, double>)
       return plain_step::add<T, false>(y, scaled_entry(as<T>(alpha), value), x);
     else
-      return narrowed<T>(half_whole_step::add<wide_type<T>, false>(
+      return narrowed<T>(half_whole_step::add<double_of<T>, false>(
           widened<T>(y), scaled_entry<true>(alpha, widened<T>(value), fused), widened<T>(x)));
   }
 };
@@ -79,7 +78,7 @@ template <class T, mv_case me, bool has_alpha> static void add_case(entries_job<
   constexpr bool hermitian = me.form == mv_form::mirror && me.conj_own != me.conj_spread;
   const auto rule = [&]<bool conjugates>(std::bool_constant<conjugates>) {
     if constexpr (has_alpha)
-      return add_scaled_term<T, conjugates, !hermitian>{as<wide_type<T>>(job.alpha)};
+      return add_scaled_term<T, conjugates, !hermitian>{as<double_of<T>>(job.alpha)};
     else
       return add_term<T, conjugates>{};
   };

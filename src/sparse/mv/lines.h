@@ -51,7 +51,7 @@ ZELK_INLINE void scale_line(const csr_row<T> &row, index_t own, int64_t count, T
     return;
   }
   // Single precision computes conjugated values in double.
-  using W = std::conditional_t<!me.conj_own, T, std::conditional_t<is_complex<T>, zelk_complex_double, double>>;
+  using W = std::conditional_t<!me.conj_own, T, double_of<T>>;
   int64_t p = row.begin;
   while (p < row.end && row.columns[p] != own) ++p;
   if (p >= row.end) return scale_all(count, beta, y);

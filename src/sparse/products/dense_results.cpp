@@ -95,13 +95,13 @@ template <class T> static void add_outer_products(index_t row_begin, index_t row
       scale_all(int64_t(line) + 1, beta, c(0, line));
   }
   // Single precision rounds once an update.
-  using wide = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
+  using W = double_of<T>;
   for (index_t i = row_begin; i < row_end; ++i) {
     for (index_t p = a.begin(i); p < a.end(i); ++p) {
-      const wide own = conjugate(as<wide>(T(anywhere(values)[p]))), t = alpha ? times(as<wide>(*alpha), own) : own;
+      const W own = conjugate(as<W>(T(anywhere(values)[p]))), t = alpha ? times(as<W>(*alpha), own) : own;
       for (index_t q = a.begin(i); q < a.end(i); ++q) {
         T *const to = c(a.col(p), a.col(q));
-        store(to, as<T>(times_plus(t, as<wide>(T(anywhere(values)[q])), as<wide>(load<T>(to)))));
+        store(to, as<T>(times_plus(t, as<W>(T(anywhere(values)[q])), as<W>(load<T>(to)))));
       }
     }
   }

@@ -71,17 +71,14 @@ template <class T> struct split_form {
   bool has_outer() const { return cols > n; }
 };
 
-// What a row's sum is kept in.
-template <class T> using wide_sum = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
-
-// Takes the products of entries i to end - 1 from a sum: fours as a whole, the others one by one, the last first.
+// Takes the products of entries i to end - 1 from a row's sum: fours as a whole, the others one by one, the last first.
 // Single precision rounds products before it widens them.
 template <class T, class X>
-static wide_sum<T> subtract_entries(wide_sum<T> sum, int64_t i, int64_t end, const T *values, const X &x) {
+static double_of<T> subtract_entries(double_of<T> sum, int64_t i, int64_t end, const T *values, const X &x) {
   if constexpr (std::is_same_v<T, double>) {
     return subtract_fours(sum, i, end, in_a_row<T>{values}, x);
   } else {
-    using W = wide_sum<T>;
+    using W = double_of<T>;
     const auto product = [&](int64_t k) {
       return as<W>(times(T(anywhere(values)[k]), T(anywhere(x.at)[x.positions[k]])));
     };
@@ -95,12 +92,12 @@ static wide_sum<T> subtract_entries(wide_sum<T> sum, int64_t i, int64_t end, con
 }
 
 // (1 - omega)·x + omega·rest
-template <class T> static T relaxed(T omega, T x, wide_sum<T> rest) {
+template <class T> static T relaxed(T omega, T x, double_of<T> rest) {
   if constexpr (std::is_same_v<T, double>) {
     return fma(omega, rest - x, x);
   } else {
     const T kept = times(plus(number<T>(1), negated(omega)), x);
-    return as<T>(times_plus(as<wide_sum<T>>(omega), rest, as<wide_sum<T>>(kept)));
+    return as<T>(times_plus(as<double_of<T>>(omega), rest, as<double_of<T>>(kept)));
   }
 }
 
@@ -114,7 +111,7 @@ template <class T> static void relax_split(const split_form<T> &a, T alpha, T om
     if (from_zero) {
       own = times(omega, T(b[i]));
     } else {
-      auto rest = as<wide_sum<T>>(T(b[i]));
+      auto rest = as<double_of<T>>(T(b[i]));
       if (a.has_outer()) {
         const int64_t next = outer + a.outer_count[i];
         rest = subtract_entries<T>(rest, outer, next, a.outer_values, at_positions<T, int16_t>{x + a.n, a.offsets});

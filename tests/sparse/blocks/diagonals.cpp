@@ -3,13 +3,11 @@
 
 namespace zelk::test::ZELK_WIDTH {
 
-template <class T> using doubled = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
-
 template <class T> static T old_part(T beta, T y) { return is_zero(beta) ? T{} : half_fused_product(beta, y); }
 
 // sum + (alpha·conj(a))·x in double, rounded once.
 template <class T> static T add_scaled_in_double(T sum, T alpha, T a, T x) {
-  using W = doubled<T>;
+  using W = double_of<T>;
   const W factor = product_of(as<W>(alpha), conjugate(as<W>(a)));
   return as<T>(sum_of(as<W>(sum), product_of(factor, as<W>(x))));
 }
@@ -29,7 +27,7 @@ template <class T> static T scaled_by_diagonal(bool conjugates, T alpha, T d, T 
 template <class T> static T dot_element(bool conjugates, const T *line, const T *x, int64_t n, T alpha, T beta, T y) {
   constexpr bool is_z = std::is_same_v<T, zelk_complex_double>;
   const auto add = [=](T &sum, int64_t j, bool rounded) {
-    using W = doubled<T>;
+    using W = double_of<T>;
     if (conjugates && is_single<T>)
       sum = as<T>(add_rounded(as<W>(sum), conjugate(as<W>(line[j])), as<W>(x[j])));
     else if (conjugates)

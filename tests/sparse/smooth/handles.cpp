@@ -5,11 +5,9 @@
 
 namespace zelk::test::ZELK_WIDTH {
 
-// In double precision for all types.
-template <class T> using model_of = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
-
-template <class T> using model_matrix = dense_matrix<model_of<T>>;
-template <class T> using model_vector = std::vector<model_of<T>>;
+// Models run in double precision for all types.
+template <class T> using model_matrix = dense_matrix<double_of<T>>;
+template <class T> using model_vector = std::vector<double_of<T>>;
 
 // The rows of a matrix, one by one: x[i] := (1 - omega)·x[i] + omega·(b[i] - the other products) / a[i,i].
 template <class M>
@@ -30,7 +28,7 @@ template <class T> static void expect_close(const guarded<T> &found, const model
   const double precision = is_single<T> ? 2e-5 : 1e-13;
   index_t wrong = 0;
   for (size_t i = 0; i < wanted.size(); ++i) {
-    const auto x = as<model_of<T>>(found.data()[i]);
+    const auto x = as<double_of<T>>(found.data()[i]);
     wrong += !(distance(x, wanted[i]) <= precision * (1 + size_of(wanted[i])));
   }
   EXPECT_EQ(wrong, 0);
@@ -87,7 +85,7 @@ template <class M, class T> static std::vector<M> widened(const std::vector<T> &
 }
 template <class T> static model_matrix<T> widened(const dense_matrix<T> &a) {
   model_matrix<T> to(a.rows, a.cols);
-  to.elements = widened<model_of<T>>(a.elements);
+  to.elements = widened<double_of<T>>(a.elements);
   return to;
 }
 
@@ -101,8 +99,8 @@ template <class T> static void check_symgs(sparse_handle *handle, const dense_ma
     const bool from_zero = zelk::is_zero(alpha);
     const std::vector<T> start = from_zero ? nans<T>(n) : whole_numbers<T>(n, 4);
     model_vector<T> want(n);
-    for (index_t i = 0; i < n && !from_zero; ++i) want[i] = as<model_of<T>>(product_of(alpha, start[i]));
-    smooth_both_ways(widened(a), widened<model_of<T>>(b.values()), want);
+    for (index_t i = 0; i < n && !from_zero; ++i) want[i] = as<double_of<T>>(product_of(alpha, start[i]));
+    smooth_both_ways(widened(a), widened<double_of<T>>(b.values()), want);
     model_matrix<T> solution(n, 1);
     solution.elements = want;
 
@@ -113,7 +111,7 @@ template <class T> static void check_symgs(sparse_handle *handle, const dense_ma
     expect_close(other, want);
     const auto product = widened(a) * solution;
     for (index_t i = 0; i < n; ++i) { // terms as large as the diagonal cancel
-      EXPECT_LT(distance(as<model_of<T>>(y.data()[i]), product(i, 0)), (is_single<T> ? 1e-5 : 1e-13) * (n + 9) * 9);
+      EXPECT_LT(distance(as<double_of<T>>(y.data()[i]), product(i, 0)), (is_single<T> ? 1e-5 : 1e-13) * (n + 9) * 9);
     }
   }
 }
@@ -176,7 +174,7 @@ TEST(sparse_smooth, shares_what_solves_have_prepared) {
           const guarded<T> right_side((lower * solution).elements);
           guarded<T> y(nans<T>(n));
           ASSERT_EQ(ZELK_CORE_SPARSE_TRSV(sparse_as_is, &one, handle, triangle, right_side, y), sparse_success);
-          expect_close(y, widened<model_of<T>>(solution.elements));
+          expect_close(y, widened<double_of<T>>(solution.elements));
           check_symgs(handle, a, sparse_lower);
         };
         check();
@@ -206,8 +204,8 @@ TEST(sparse_smooth, shares_what_solves_have_prepared) {
 template <class T> static void check_lu(sparse_handle *handle, const dense_matrix<T> &a) {
   const guarded<T> b(whole_numbers<T>(a.rows, 3));
   guarded<T> x(whole_numbers<T>(a.rows, 4));
-  auto want = widened<model_of<T>>(x.values());
-  smooth_both_ways(widened(a), widened<model_of<T>>(b.values()), want);
+  auto want = widened<double_of<T>>(x.values());
+  smooth_both_ways(widened(a), widened<double_of<T>>(b.values()), want);
   ASSERT_EQ(ZELK_CORE_OF_HANDLE(lu_smoother)(sparse_as_is, handle, {sparse_general, 0, 0}, b, x), sparse_success);
   expect_close(x, want);
 }
@@ -295,13 +293,13 @@ static void check_relaxation(sparse_handle *handle, const dense_matrix<T> &a, co
   const guarded<T> b(whole_numbers<T>(a.rows, 3));
   for (const T alpha : {T{}, number<T>(1), number<T>(-2, 1)}) {
     std::vector<T> start = whole_numbers<T>(a.cols, 4);
-    model_vector<T> want = widened<model_of<T>>(start);
+    model_vector<T> want = widened<double_of<T>>(start);
     for (index_t i = 0; i < a.rows; ++i) {
-      want[i] = as<model_of<T>>(product_of(alpha, start[i]));
+      want[i] = as<double_of<T>>(product_of(alpha, start[i]));
       if (zelk::is_zero(alpha)) start[i] = nans<T>(1)[0];
     }
     for (index_t i = 0; i < a.rows; ++i)
-      relax_row(widened(a), i, as<model_of<T>>(omega), widened<model_of<T>>(b.values()), want);
+      relax_row(widened(a), i, as<double_of<T>>(omega), widened<double_of<T>>(b.values()), want);
     guarded<T> x(start);
     ASSERT_EQ(ZELK_CORE_OF_HANDLE(sorv)(sparse_sor_first, handle, descr, &omega, &alpha, b, x), sparse_success);
     expect_close(x, want);
