@@ -30,12 +30,7 @@ template <class R, bool fuses = true> struct scaled_squares {
 };
 
 // Those of positive numbers rise with them.
-template <class V> ZELK_INLINE auto bits_of(V v) {
-  if constexpr (lanes<V> == 1)
-    return std::bit_cast<int64_t>(v);
-  else
-    return reg<int64_t, lanes<V>>(v);
-}
+template <class V> ZELK_INLINE words_of<V> bits_of(V v) { return std::bit_cast<words_of<V>>(v); }
 // v without its lower 32 bits: the square is exact.
 template <class V> ZELK_INLINE V upper_half(V v) { return std::bit_cast<V>(bits_of(v) & -(int64_t(1) << 32)); }
 

@@ -49,6 +49,9 @@ template <class T> inline constexpr int full_lanes = 32 / sizeof(T);
 template <class V> using lane_type = typename detail::register_traits<V>::real;
 template <class V> inline constexpr int lanes = detail::register_traits<V>::lanes;
 
+// A whole number as wide as a lane, for each lane of V: its bits, or what a comparison gives.
+template <class V> using words_of = reg<std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>, lanes<V>>;
+
 // ---- memory: any address ----
 
 template <class V> ZELK_INLINE V load(const void *p) {
@@ -332,8 +335,8 @@ template <class V> ZELK_INLINE V abs(V v) {
   } else if constexpr (std::is_same_v<V, double>) {
     return __builtin_fabs(v);
   } else {
-    using word = std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>;
-    typedef word words __attribute__((vector_size(sizeof(V))));
+    using words = words_of<V>;
+    using word = lane_type<words>;
     return V(words(v) & (words{} + ~(word(1) << (sizeof(word) * 8 - 1))));
   }
 }

@@ -10,13 +10,11 @@ namespace zelk::ZELK_WIDTH {
 
 // The first of n indices that equals `wanted`, or -1.
 static index_t find_index(const index_t *indices, index_t n, index_t wanted) {
-  typedef index_t vector __attribute__((vector_size(32)));
-  constexpr index_t w = 32 / sizeof(index_t);
+  using V = reg<index_t>;
+  constexpr index_t w = lanes<V>;
   index_t i = 0;
   for (; n - i >= w; i += w) {
-    vector v;
-    std::memcpy(&v, indices + i, sizeof v);
-    if (const int bytes = _mm256_movemask_epi8(__m256i(v == wanted)))
+    if (const int bytes = _mm256_movemask_epi8(__m256i(load<V>(indices + i) == wanted)))
       return i + __builtin_ctz(bytes) / index_t(sizeof(index_t));
   }
   for (; i < n; ++i) {

@@ -57,8 +57,7 @@ ZELK_INLINE auto words_where(const unaligned<index_t> *columns, const Own &own) 
     return __builtin_shufflevector(words(low), words(high), 0, 2, 4, 6, 8, 10, 12, 14);
   } else {
     using indices = reg<index_t, count>;
-    using word = std::conditional_t<sizeof(R) == 8, int64_t, int32_t>;
-    return __builtin_convertvector(lies_in<which>(load<indices>(columns), own(indices{}, 0)), reg<word, count>);
+    return __builtin_convertvector(lies_in<which>(load<indices>(columns), own(indices{}, 0)), words_of<reg<R, count>>);
   }
 }
 

@@ -193,7 +193,7 @@ template <addend what, class T> struct run_addends {
     static_assert(rest.goes != rest_place::into_partial_sums, "short rows add single entries to one sum");
 
     using counts = reg<int32_t, width>;
-    using words = reg<std::conditional_t<sizeof(T) == 8, int64_t, int32_t>, width>;
+    using words = words_of<V>;
     const counts at = load<counts>(run.at + from_row), length = load<counts>(run.lengths + from_row);
     const counts grouped = length & -group;
     const int32_t most = int32_t(run.reach) & -group;

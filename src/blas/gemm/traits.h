@@ -58,9 +58,8 @@ template <class T> using gemm_problem = typename gemm_problem_of<T>::type;
 // The first `count` lanes from memory, and the first one again in all others: what is computed there besides raises no
 // exception of its own.
 template <class V> ZELK_INLINE V load_repeating(const void *p, int64_t count) {
-  typedef std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t> words __attribute__((vector_size(sizeof(V))));
   const V part = load_part<V>(p, count);
-  return words(lane_mask<lane_type<V>>(count)) ? part : broadcast<V>(part[0]);
+  return words_of<V>(lane_mask<lane_type<V>>(count)) ? part : broadcast<V>(part[0]);
 }
 
 namespace detail {

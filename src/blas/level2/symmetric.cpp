@@ -102,7 +102,7 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
     rows[0] = join(diagonal(0), upper ? beside : mirrored);
     rows[1] = join(upper ? mirrored : beside, diagonal(1));
   } else {
-    typedef int64_t bits __attribute__((vector_size(sizeof(Q))));
+    using bits = words_of<Q>;
     Q stored[count], turned[count];
 #pragma GCC unroll 4
     for (int k = 0; k < count; ++k)

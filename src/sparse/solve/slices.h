@@ -30,26 +30,22 @@ struct slice_kind {
 };
 
 namespace detail {
-template <class V> using lane_word = std::conditional_t<sizeof(lane_type<V>) == 8, int64_t, int32_t>;
-template <class V> struct lane_words { typedef lane_word<V> type __attribute__((vector_size(sizeof(V)))); };
-
 template <class T, int first_row, class V, int... lane>
-ZELK_INLINE auto chosen_rows(lane_word<V> rows, std::integer_sequence<int, lane...>) {
-  using words = typename lane_words<V>::type;
-  constexpr words bits = {(lane_word<V>(1) << (first_row + lane / parts<T>))...};
-  return ((words{} + rows) & bits) != 0;
+ZELK_INLINE auto chosen_rows(int64_t rows, std::integer_sequence<int, lane...>) {
+  using word = lane_type<words_of<V>>;
+  constexpr words_of<V> bits = {(word(1) << (first_row + lane / parts<T>))...};
+  return ((words_of<V>{} + word(rows)) & bits) != 0;
 }
 } // namespace detail
 
 // All bits of the lanes whose row has its bit in `rows` set. The register begins with row `first_row`.
 template <class T, int first_row, class V> ZELK_INLINE auto chosen_rows(int64_t rows) {
-  return detail::chosen_rows<T, first_row, V>(detail::lane_word<V>(rows), std::make_integer_sequence<int, lanes<V>>{});
+  return detail::chosen_rows<T, first_row, V>(rows, std::make_integer_sequence<int, lanes<V>>{});
 }
 
 // Zeros in the rows that aren't chosen, whatever they hold.
 template <class T, int first_row, class V> ZELK_INLINE V keep_rows(V v, int64_t rows) {
-  using words = typename detail::lane_words<V>::type;
-  return V(words(v) & words(chosen_rows<T, first_row, V>(rows)));
+  return V(words_of<V>(v) & words_of<V>(chosen_rows<T, first_row, V>(rows)));
 }
 
 template <class T, int first_row, class V> ZELK_INLINE V replace_rows(V old, V fresh, int64_t rows) {

@@ -18,7 +18,7 @@ template <row_rounding how, class T> struct single_column {
   using addends = run_addends<addend::product, R>;
   static constexpr int width = lanes<V>, rows = row_run<T>::rows, parts = is_complex<T> ? 2 : 1;
   using counts = reg<int32_t, width>;
-  using words = reg<std::conditional_t<sizeof(R) == 8, int64_t, int32_t>, width>;
+  using words = words_of<V>;
 
   row_run<T> run;
   addends part[parts]; // of A's entries, scaled, and of B's elements
