@@ -2,8 +2,8 @@
 #include "core/zelk_core_vectors.h"
 #include "lapack/scalars.h"
 #include "rounding/orders.h"
+#include "rounding/vector_sum.h"
 #include "simd/lanes.h"
-#include "simd/sum.h"
 #include "zelk_avx2/lapack_norms.h"
 
 namespace zelk {

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "rounding/steps.h"
-#include "simd/sum.h"
+#include "rounding/vector_sum.h"
 #include "simd/width.h"
 #include "storage/row_terms.h"
 

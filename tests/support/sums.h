@@ -1,5 +1,5 @@
-// The summation schemes once more, as plainly as they can be said: a row of partial sums, taken one by one. Kernels are
-// compared with these to the last bit. add(sum, i) adds term i.
+// The orders of summation once more, as plainly as they can be said: a row of partial sums, taken one by one. Kernels
+// are compared with these to the last bit. add(sum, i) adds term i.
 #pragma once
 
 #include <cmath>
@@ -12,8 +12,8 @@
 
 namespace zelk::test {
 
-// Halves (see simd/sum.h): `row` partial sums in all lanes of all registers; `last` of them remain. The first begins
-// with `start`.
+// Halves (see rounding/vector_sum.h): `row` partial sums in all lanes of all registers; `last` of them remain. The
+// first begins with `start`.
 template <class S, class Add> std::vector<S> sum_in_halves(int row, int last, int64_t n, Add add, S start = {}) {
   std::vector<S> sum(row);
   sum[0] = start;

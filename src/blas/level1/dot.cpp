@@ -1,6 +1,6 @@
 // Dot products. The order of summation depends on n and the increments alone.
 #include "dense/vectors.h"
-#include "simd/sum.h"
+#include "rounding/vector_sum.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {

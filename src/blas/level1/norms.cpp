@@ -2,7 +2,7 @@
 #include "dense/vectors.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
-#include "simd/sum.h"
+#include "rounding/vector_sum.h"
 #include "zelk_avx2/level1.h"
 
 namespace zelk {

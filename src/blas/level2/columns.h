@@ -3,7 +3,7 @@
 #pragma once
 
 #include "rounding/steps.h"
-#include "simd/sum.h"
+#include "rounding/vector_sum.h"
 
 namespace zelk {
 

@@ -1,4 +1,4 @@
-// Dot products, norms and sums of magnitudes, to the last bit against the scalar model of their schemes.
+// Dot products, norms and sums of magnitudes, to the last bit against the scalar model of their orders.
 #include <cmath>
 
 #include "tests/blas/level1/vectors.h"

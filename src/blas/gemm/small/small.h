@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "blas/gemm/traits.h"
-#include "simd/sum.h"
+#include "rounding/vector_sum.h"
 
 namespace zelk {
 

@@ -1,9 +1,9 @@
-// Summation schemes: in which order the terms of a sum meet. They are part of the kernels' contract, so a kernel names
-// its scheme and hands it a way to add terms; the scheme walks the data.
+// The sum of the terms of whole vectors, in two orders: runs and halves. They are part of the kernels' contract, so a
+// kernel names its order and hands it a way to add terms; the order walks the data.
 //
 // A kernel's terms are an object `add` with
 //     add(sum, i)                adds terms i, i + 1 ... to the lanes of `sum`, a register or a scalar of any width
-//     add.part(sum, i, count)    the same for the first `count` lanes (only where the scheme needs it)
+//     add.part(sum, i, count)    the same for the first `count` lanes (only for runs)
 #pragma once
 
 #include "simd/reg.h"
