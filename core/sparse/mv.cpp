@@ -8,7 +8,7 @@
 #include "core/sparse/drivers.h"
 #include "core/sparse/layouts.h"
 #include "frame/work.h"
-#include "rounding/products.h"
+#include "rounding/steps.h"
 #include "sparse/blocks/kernels.h"
 #include "sparse/kernels.h"
 #include "sparse/mv/cases.h"
@@ -165,7 +165,7 @@ template <class T> static sparse_status multiply_with_dot(int32_t operation, T a
     on_parts(threads, [&](int thread) {
       T own{};
       for (int64_t i = n * thread / threads; i < n * (thread + 1) / threads; ++i)
-        own = times_plus(T(anywhere(x)[i]), T(anywhere(y)[i]), own);
+        own = add_whole_product(own, T(anywhere(x)[i]), T(anywhere(y)[i]));
       dots[thread] = own;
     });
   }

@@ -8,6 +8,7 @@
 #include "core/sparse/split_rows.h"
 #include "frame/work.h"
 #include "rounding/scaling.h"
+#include "rounding/steps.h"
 #include "sparse/kernels.h"
 #include "sparse/solve/sweeps.h"
 
@@ -154,7 +155,7 @@ template <class T> static sparse_status relax(const sparse_handle &a, const spar
   if (!equals(alpha, 1)) scale_all(n, alpha, x);
   for (index_t i = 0; i < n && changes_b; ++i) {
     const T old = anywhere(b)[i];
-    own_b[i] = split ? old : times_plus(surplus<T>(m, i, unit), T(anywhere(x)[i]), old);
+    own_b[i] = split ? old : add_whole_product(old, surplus<T>(m, i, unit), T(anywhere(x)[i]));
   }
   const T one = number<T>(1);
   if (split)

@@ -7,7 +7,7 @@
 #include "core/sparse/drivers.h"
 #include "core/sparse/forms.h"
 #include "core/sparse/levels.h"
-#include "rounding/products.h"
+#include "rounding/steps.h"
 #include "sparse/solve/slices.h"
 #include "sparse/solve/sweeps.h"
 
@@ -270,7 +270,7 @@ static void solve_slice(const sparse_triangle &t, int64_t n, int64_t i, int64_t 
             const V a = broadcast_element<V>(values[p * slice_rows]);
             const V solved = load<V>(sides.y + place(columns[p * slice_rows]) + c);
             if constexpr (!forward)
-              sum = add_product<T>(sum, a, solved);
+              sum = add_half_fused<T>(sum, a, solved);
             else
               sum = is_complex<T> || partial ? sum - times<T>(a, solved) : fma(-a, solved, sum);
           }

@@ -125,12 +125,4 @@ template <bool conjugates = false, class T, class V> ZELK_INLINE V scaled_entry(
   }
 }
 
-// sum + a·b: real types round once, complex ones round times(a, b) first. In registers it is add_whole_product().
-template <element_type T> ZELK_INLINE T times_plus(T a, T b, T sum) {
-  if constexpr (is_complex<T>)
-    return plus(sum, times(a, b));
-  else
-    return fma(a, b, sum);
-}
-
 } // namespace zelk

@@ -168,7 +168,12 @@ template <class T, register_type V> ZELK_INLINE V add_half_fused(V sum, V a, V b
 }
 
 // Adds times(a, b), a complex product as a whole.
-template <element_type T> ZELK_INLINE T add_whole_product(T sum, T a, T b) { return times_plus(a, b, sum); }
+template <element_type T> ZELK_INLINE T add_whole_product(T sum, T a, T b) {
+  if constexpr (is_complex<T>)
+    return plus(sum, times(a, b));
+  else
+    return fma(a, b, sum);
+}
 template <class T, register_type V> ZELK_INLINE V add_whole_product(V sum, V a, V b) {
   if constexpr (!is_complex<T>)
     return fma(a, b, sum);
@@ -333,9 +338,5 @@ template <class T, bool imaginary_first, class V> ZELK_INLINE V subtract_product
 template <class T, class V> ZELK_INLINE V add_scaled_entry(V sum, T alpha, V a) {
   return plain_step::add<T, false>(sum, a, broadcast_element<V>(alpha));
 }
-
-// The product and the step of kernels that keep several rows side by side.
-template <class T, class V> ZELK_INLINE V product(V a, V x) { return times<T>(a, x); }
-template <class T, class V> ZELK_INLINE V add_product(V sum, V a, V x) { return add_half_fused<T>(sum, a, x); }
 
 } // namespace zelk

@@ -77,7 +77,7 @@ template <bool grouped, class N> static ZELK_INLINE N add_scaled(N c, N sum, N a
   else if constexpr (grouped)
     return {c.re + fma(sum.re, alpha.re, -(sum.im * alpha.im)), fma(sum.re, alpha.im, fma(sum.im, alpha.re, c.im))};
   else
-    return times_plus(sum, alpha, c);
+    return add_whole_product(c, sum, alpha);
 }
 
 // Small blocks, element by element: all their products are rest, wherever they lie.

@@ -123,13 +123,13 @@ template <int n, class T> ZELK_INLINE small_vector<n, T>
 add_lower_hermitian_with_ones(small_vector<n, T> y, const small_block<n, T> &h, const small_vector<n, T> &x) {
   if constexpr (n == 2) {
     y.add(x);
-    return {add_element<true>(y[0], h[1][0], x[1]), times_plus(x[0], h[1][0], y[1])};
+    return {add_element<true>(y[0], h[1][0], x[1]), add_whole_product(y[1], x[0], h[1][0])};
   } else {
     unrolled<n>([&]<int c>() __attribute__((always_inline)) {
       y[c] = plus(y[c], x[c]);
       for (int r = c + 1; r < n; ++r) {
         y[c] = add_element<true>(y[c], h[r][c], x[r]);
-        y[r] = times_plus(x[c], h[r][c], y[r]);
+        y[r] = add_whole_product(y[r], x[c], h[r][c]);
       }
     });
     return y;

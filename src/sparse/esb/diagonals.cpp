@@ -37,15 +37,15 @@ template <class T> static void multiply_tiles(tile_range<T> a, T alpha, T beta, 
 #pragma GCC unroll 4
       for (int r = 0; r < count; ++r) {
         const int at = r * width;
-        sums[r] = add_product<T>(sums[r], load_rows<partial, V>(a.values + at, rows - at), load<V>(elements + at));
+        sums[r] = add_half_fused<T>(sums[r], load_rows<partial, V>(a.values + at, rows - at), load<V>(elements + at));
       }
     }
 #pragma GCC unroll 4
     for (int r = 0; r < count; ++r) {
       const int at = r * width;
       const V fresh =
-          reads_y ? add_product<T>(product<T>(load_rows<partial, V>(y + at, rows - at), y_factor), factor, sums[r])
-                  : product<T>(factor, sums[r]);
+          reads_y ? add_half_fused<T>(times<T>(load_rows<partial, V>(y + at, rows - at), y_factor), factor, sums[r])
+                  : times<T>(factor, sums[r]);
       store_rows<partial>(y + at, fresh, rows - at);
     }
     y += tile_rows;

@@ -38,20 +38,20 @@ static void multiply_slices(slice_range<T> a, const T *x, T *y, T *dot, T alpha,
 #pragma GCC unroll 4
       for (int r = 0; r < count; ++r) {
         const int at = r * width;
-        sums[r] = add_product<T>(sums[r], load_rows<partial, V>(a.values + at, rows - at),
-                                 gather_rows<partial, V>(x, a.columns + at, rows - at));
+        sums[r] = add_half_fused<T>(sums[r], load_rows<partial, V>(a.values + at, rows - at),
+                                    gather_rows<partial, V>(x, a.columns + at, rows - at));
       }
     }
 #pragma GCC unroll 4
     for (int r = 0; r < count; ++r) {
       const int at = r * width;
-      V fresh = product<T>(factor, sums[r]);
-      if (reads_y) fresh = add_product<T>(fresh, y_factor, load_rows<partial, V>(y + at, rows - at));
+      V fresh = times<T>(factor, sums[r]);
+      if (reads_y) fresh = add_half_fused<T>(fresh, y_factor, load_rows<partial, V>(y + at, rows - at));
       store_rows<partial>(y + at, fresh, rows - at);
       if constexpr (with_dot) {
         // Rows that don't exist must add nothing, also when alpha is infinite.
         if (partial) fresh = load_rows<partial, V>(y + at, rows - at);
-        dots[r] = add_product<T>(dots[r], load_rows<partial, V>(x_rows + at, rows - at), fresh);
+        dots[r] = add_half_fused<T>(dots[r], load_rows<partial, V>(x_rows + at, rows - at), fresh);
       }
     }
     y += height;
@@ -137,8 +137,8 @@ static void multiply_slices(index_t height, slice_range<T> a, const T *x, T *y, 
       V result = reads_y ? scaled_sum<scaling_order::y_alpha_s>(alpha, sum, beta, old) : scaled_entry(alpha, sum);
       if constexpr (is_complex<T> && with_dot && wide_index) { // real parts put together from two halves
         if (reads_y) {
-          const V y_part = product<T>(broadcast_element<V>(beta), old);
-          result = combine_parts(product<T>(broadcast_element<V>(alpha), sum) + y_part, result);
+          const V y_part = times<T>(broadcast_element<V>(beta), old);
+          result = combine_parts(times<T>(broadcast_element<V>(alpha), sum) + y_part, result);
         }
       }
       store_rows<partial>(y + at, result, rows - at);

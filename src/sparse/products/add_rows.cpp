@@ -48,7 +48,7 @@ template <class T> struct row_sum_job {
   }
   ZELK_INLINE void scale_a(index_t from, index_t to, index_t count) const {
     each_element(a, from, to, count,
-                 [this](auto v, T *c) { store(c, product<T>(broadcast_element<decltype(v)>(alpha), v)); });
+                 [this](auto v, T *c) { store(c, times<T>(broadcast_element<decltype(v)>(alpha), v)); });
   }
 };
 

@@ -101,7 +101,7 @@ template <class T> static void add_outer_products(index_t row_begin, index_t row
       const W own = conjugate(as<W>(T(anywhere(values)[p]))), t = alpha ? times(as<W>(*alpha), own) : own;
       for (index_t q = a.begin(i); q < a.end(i); ++q) {
         T *const to = c(a.col(p), a.col(q));
-        store(to, as<T>(times_plus(t, as<W>(T(anywhere(values)[q])), as<W>(load<T>(to)))));
+        store(to, as<T>(add_whole_product(as<W>(load<T>(to)), t, as<W>(T(anywhere(values)[q])))));
       }
     }
   }

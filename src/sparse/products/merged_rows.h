@@ -11,7 +11,7 @@
 
 #include <cstring>
 
-#include "rounding/products.h"
+#include "rounding/steps.h"
 #include "simd/width.h"
 #include "sparse/products/fill.h"
 
@@ -32,7 +32,7 @@ template <class T> struct number_entries {
   ZELK_INLINE void clear(index_t length) const {
     if (length > 0) std::memset(static_cast<void *>(to), 0, length * sizeof(T));
   }
-  ZELK_INLINE void fuse(index_t at, T a, index_t q) const { to[at] = times_plus(a, load<T>(right + q), to[at]); }
+  ZELK_INLINE void fuse(index_t at, T a, index_t q) const { to[at] = add_whole_product(to[at], a, load<T>(right + q)); }
 };
 
 // Where only the structure is wanted.

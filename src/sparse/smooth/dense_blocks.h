@@ -27,7 +27,7 @@ template <dense_part what, int n, class T> static void multiply_dense(const T *b
         add.template operator()<r * width>(sums[r], load<V>(block + j * n + first + r * width), element);
       });
     };
-    const auto add_all = []<int>(V &sum, V a, V element) { sum = add_product<T>(sum, a, element); };
+    const auto add_all = []<int>(V &sum, V a, V element) { sum = add_half_fused<T>(sum, a, element); };
 
     const int begin = what == dense_part::upper ? first + slice_rows : 0;
     const int end = what == dense_part::lower ? first + 1 : n;
@@ -36,7 +36,7 @@ template <dense_part what, int n, class T> static void multiply_dense(const T *b
       for (int k = 1; k < slice_rows; ++k) {
         const int64_t above = (int64_t(1) << k) - 1, rows = what == dense_part::upper ? above : ~above;
         add_column(first + k, [&]<int at>(V &sum, V a, V element) {
-          const V fresh = adds_whole ? sum + product<T>(a, element) : add_product<T>(sum, a, element);
+          const V fresh = adds_whole ? sum + times<T>(a, element) : add_half_fused<T>(sum, a, element);
           sum = replace_rows<T, at>(sum, fresh, rows);
         });
       }

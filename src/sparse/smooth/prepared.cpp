@@ -74,7 +74,7 @@ template <class T> static T dot_product(int64_t rows, const T *x, const T *y) {
   for (int64_t i = 0; i < rows; i += slice_rows) {
     unrolled<rows_of::count>([&]<int r>() {
       const int64_t at = i + r * rows_of::width;
-      dots[r] = add_product<T>(dots[r], load<V>(x + at), load<V>(y + at));
+      dots[r] = add_half_fused<T>(dots[r], load<V>(x + at), load<V>(y + at));
     });
   }
   return fold_rows<T>(dots);

@@ -53,8 +53,8 @@ template <bool unit, class T> static void relax_rows(const sor_rows<T> &a, T ome
       if (p >= begin) inverse = reciprocal<T>(anywhere(a.values)[p]);
     }
     const T rest = to_element<T>(sum), old = anywhere(x)[i];
-    anywhere(x)[i] =
-        is_complex<T> ? times_plus(times(omega, inverse), rest, old) : times_plus(inverse, times(omega, rest), old);
+    anywhere(x)[i] = is_complex<T> ? add_whole_product(old, times(omega, inverse), rest)
+                                   : add_whole_product(old, inverse, times(omega, rest));
   }
 }
 
@@ -97,7 +97,7 @@ template <class T> static T relaxed(T omega, T x, double_of<T> rest) {
     return fma(omega, rest - x, x);
   } else {
     const T kept = times(plus(number<T>(1), negated(omega)), x);
-    return as<T>(times_plus(as<double_of<T>>(omega), rest, as<double_of<T>>(kept)));
+    return as<T>(add_whole_product(as<double_of<T>>(kept), as<double_of<T>>(omega), rest));
   }
 }
 
@@ -123,7 +123,7 @@ template <class T> static void relax_split(const split_form<T> &a, T alpha, T om
     anywhere(x)[i] = own;
     for (index_t p = begin; p < end; ++p) {
       auto &below = b[a.columns[p]];
-      below = times_plus(negated(T(anywhere(a.values)[p])), own, T(below));
+      below = add_whole_product(T(below), negated(T(anywhere(a.values)[p])), own);
     }
   }
 }
@@ -139,7 +139,7 @@ template <class T> static void multiply_split(const split_form<T> &a, T alpha, T
                                       products_of(in_a_row<T>{a.values}, at_positions<T, index_t>{x, a.columns}), sum);
     for (index_t p = begin; p < end; ++p) {
       auto &other = anywhere(y)[a.columns[p]];
-      other = times_plus(T(anywhere(a.values)[p]), scaled, T(other));
+      other = add_whole_product(T(other), T(anywhere(a.values)[p]), scaled);
     }
     if (a.has_outer()) {
       const int64_t next = outer + a.outer_count[i];
@@ -147,7 +147,7 @@ template <class T> static void multiply_split(const split_form<T> &a, T alpha, T
       sum = sum_row<running>(outer, next, products_of(in_a_row<T>{a.outer_values}, of_x), sum);
       outer = next;
     }
-    anywhere(y)[i] = times_plus(alpha, to_element<T>(sum), T(anywhere(y)[i]));
+    anywhere(y)[i] = add_whole_product(T(anywhere(y)[i]), alpha, to_element<T>(sum));
   }
 }
 

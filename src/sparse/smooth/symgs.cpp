@@ -4,6 +4,7 @@
 
 #include "frame/work.h"
 #include "rounding/quotients.h"
+#include "rounding/steps.h"
 #include "simd/width.h"
 #include "zelk_avx2/sparse_smooth.h"
 
@@ -55,9 +56,9 @@ template <bool lower, class T> static sparse_status smooth(const half_stored_mat
         i,
         [&](T value, index_t j) {
           if constexpr (lower)
-            rest[j] = times_plus(value, own, rest[j]);
+            rest[j] = add_whole_product(rest[j], value, own);
           else
-            sum = times_plus(value, T(x[j]), sum);
+            sum = add_whole_product(sum, value, T(x[j]));
         },
         [&](T value) {
           diagonal[i] = value;
@@ -71,24 +72,26 @@ template <bool lower, class T> static sparse_status smooth(const half_stored_mat
   if (!lower) std::fill_n(x, n, T{});
   for (index_t i = 0; i < n; ++i) {
     T sum = lower ? T{} : T(x[i]);
-    if (lower) a.template each_entry<lower>(i, [&](T value, index_t j) { sum = times_plus(value, T(x[j]), sum); });
+    if (lower)
+      a.template each_entry<lower>(i, [&](T value, index_t j) { sum = add_whole_product(sum, value, T(x[j])); });
     const T reduced = difference(T(b[i]), sum), solved = divide(difference(reduced, rest[i]), diagonal[i]);
     rest[i] = reduced;
     if (lower)
       x[i] = solved;
     else
-      a.template each_entry<lower>(i, [&](T value, index_t j) { x[j] = times_plus(value, solved, T(x[j])); });
+      a.template each_entry<lower>(i, [&](T value, index_t j) { x[j] = add_whole_product(T(x[j]), value, solved); });
   }
 
   for (index_t i = n - 1; i >= 0; --i) {
     T sum = rest[i];
     if (!lower)
-      a.template each_entry<lower>(i, [&](T value, index_t j) { sum = times_plus(negated(value), T(x[j]), sum); });
+      a.template each_entry<lower>(i,
+                                   [&](T value, index_t j) { sum = add_whole_product(sum, negated(value), T(x[j])); });
     const T solved = divide(sum, diagonal[i]);
     x[i] = solved;
     if (lower)
-      a.template each_entry<lower>(i,
-                                   [&](T value, index_t j) { rest[j] = times_plus(negated(value), solved, rest[j]); });
+      a.template each_entry<lower>(
+          i, [&](T value, index_t j) { rest[j] = add_whole_product(rest[j], negated(value), solved); });
   }
 
   // Rows come after those that they add to.
@@ -97,8 +100,8 @@ template <bool lower, class T> static sparse_status smooth(const half_stored_mat
     const T own = x[i];
     T sum = times(diagonal[i], own);
     a.template each_entry<lower>(i, [&](T value, index_t j) {
-      y[j] = times_plus(value, own, T(y[j]));
-      sum = times_plus(value, T(x[j]), sum);
+      y[j] = add_whole_product(T(y[j]), value, own);
+      sum = add_whole_product(sum, value, T(x[j]));
     });
     y[i] = sum;
   }

@@ -23,7 +23,7 @@ template <class T> struct slice_entries {
 #pragma GCC unroll 4
       for (int r = 0; r < registers<T>; ++r) {
         const V elements = gather_rows<false, V>(x, columns + r * width, width);
-        sums[r] = add_product<T>(sums[r], load<V>(values + r * width), elements);
+        sums[r] = add_half_fused<T>(sums[r], load<V>(values + r * width), elements);
       }
     }
   }
@@ -56,12 +56,12 @@ template <form how, class T> static void multiply(index_t slices, index_t tail_r
         constexpr bool rounds = partial && (is_complex<T> || !with_dot);
         const V d = load_rows<partial, V>(diagonal + at, left);
         own = load_rows<partial, V>(x_rows + at, left);
-        sums[r] = rounds ? sums[r] + product<T>(d, own) : add_product<T>(sums[r], d, own);
+        sums[r] = rounds ? sums[r] + times<T>(d, own) : add_half_fused<T>(sums[r], d, own);
       }
       store_rows<partial>(y + at, sums[r], left);
       if constexpr (with_dot) {
         const V fresh = partial ? load_rows<partial, V>(y + at, left) : sums[r]; // nothing of rows that don't exist
-        dots[r] = partial && is_complex<T> ? dots[r] + product<T>(own, fresh) : add_product<T>(dots[r], own, fresh);
+        dots[r] = partial && is_complex<T> ? dots[r] + times<T>(own, fresh) : add_half_fused<T>(dots[r], own, fresh);
       }
     }
   };

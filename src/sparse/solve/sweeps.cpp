@@ -111,7 +111,7 @@ template <class T, row_end end, slice_form how> static void sweep_backward(sweep
       prefetch_ahead<slice_rows>(a.columns);
       unrolled<count>([&]<int r>() {
         constexpr int at = r * width;
-        sums[r] = add_product<T>(sums[r], load<V>(a.values + at), gather_rows<false, V>(a.x, a.columns + at, width));
+        sums[r] = add_half_fused<T>(sums[r], load<V>(a.values + at), gather_rows<false, V>(a.x, a.columns + at, width));
       });
     }
 
