@@ -73,6 +73,31 @@ template <class R> static void refine_row(int64_t k, const R *poles, stored_colu
   for (int64_t i = 0; i < k; ++i) store(z + i, with_sign(std::sqrt(std::fabs(load<R>(z + i))), load<R>(signs + i)));
 }
 
+// The singular values d of the small matrix, and its vectors, as long as they come out. False if a root can't be found.
+template <class R> static bool find_vectors(int64_t k, const R *poles, R *z, R *d, R *signs, stored_columns<R> left,
+                                            stored_columns<R> right, int64_t *info) {
+  std::copy_n(anywhere(z), k, anywhere(signs));
+  const R length = length_of(k, z), rho = length * length, scale = 1 / length;
+  for (int64_t i = 0; i < k; ++i) store(z + i, load<R>(z + i) * scale);
+  for (int64_t i = 0; i < k; ++i) {
+    const int64_t which = i + 1;
+    routines<R>::root(&k, &which, poles, z, left(0, i), &rho, d + i, right(0, i), info);
+    if (*info) return false;
+  }
+  refine_row<R>(k, poles, {left.x, left.ld}, {right.x, right.ld}, signs, z);
+
+  for (int64_t i = 0; i < k; ++i) {
+    R *minus = left(0, i), *plus = right(0, i);
+    each_register<R>(0, k, [=]<class V>(V, int64_t j) {
+      const V x = load<V>(z + j) / load<V>(minus + j) / load<V>(plus + j);
+      store(plus + j, x);
+      store(minus + j, x * load<V>(poles + j));
+    });
+    store(minus, R(-1));
+  }
+  return true;
+}
+
 template <class R> static void merge ZELK_LASD3_ARGS(R) {
   const int64_t upper = *nl, lower = *nr, order = *k, rows = upper + lower + 1, cols = rows + *sqre;
   int64_t position = 0;
@@ -112,25 +137,7 @@ template <class R> static void merge ZELK_LASD3_ARGS(R) {
     return;
   }
 
-  std::copy_n(anywhere(z), order, anywhere(q));
-  const R length = length_of(order, z), rho = length * length, scale = 1 / length;
-  for (int64_t i = 0; i < order; ++i) store(z + i, load<R>(z + i) * scale);
-  for (int64_t i = 0; i < order; ++i) {
-    const int64_t which = i + 1;
-    routines<R>::root(k, &which, dsigma, z, left(0, i), &rho, d + i, right(0, i), info);
-    if (*info) return;
-  }
-  refine_row<R>(order, dsigma, from(left, 0, 0), from(right, 0, 0), q, z);
-
-  for (int64_t i = 0; i < order; ++i) {
-    R *minus = left(0, i), *plus = right(0, i);
-    each_register<R>(0, order, [=]<class V>(V, int64_t j) {
-      const V x = load<V>(z + j) / load<V>(minus + j) / load<V>(plus + j);
-      store(plus + j, x);
-      store(minus + j, x * load<V>(dsigma + j));
-    });
-    store(minus, R(-1));
-  }
+  if (!find_vectors<R>(order, dsigma, z, d, q, left, right, info)) return;
   // Normalises the small vectors and puts their elements, `step` apart, where the halves have theirs. Several at a time
   // fill whole cache lines when they become rows.
   const auto permute = [&](stored_columns<R> vectors, int64_t step, int64_t next) {

@@ -196,8 +196,16 @@ template <class R> static int64_t solve_behind(equation<R> &e, R rho) {
   return !e.is_between_neighbours();
 }
 
-// The root between poles i and i + 1.
-template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
+namespace {
+// Where the search between two poles begins.
+template <class R> struct first_guess {
+  bool left;                 // the lower pole is nearer
+  bool is_geometric = false; // the root is near a tiny pole: halving the way there would take too long
+  R low = 0, high = 0;       // tau lies between them
+};
+} // namespace
+
+template <class R> static first_guess<R> start_between(int64_t i, equation<R> &e) {
   const int64_t p = i + 1;
   const R below = e.d[i], above = e.d[p], zi = e.square(i), zp = e.square(p);
   const R apart = (above - below) * (below + above), half = apart / 2;
@@ -208,27 +216,34 @@ template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
   for (int64_t j = e.n - 1; j > p; --j) phi = phi + e.term(j);
   const R c = (e.inverse + psi) + phi, at_middle = (c + e.term(i)) + e.term(p);
 
-  const bool left = at_middle > 0; // which pole is nearer
-  bool is_geometric = false;       // the root is near a tiny pole: halving the way there would take too long
-  R low = 0, high = 0;
-  e.origin = left ? i : p;
-  if (left) {
-    high = half / (below + middle);
+  first_guess<R> guess = {at_middle > 0};
+  e.origin = guess.left ? i : p;
+  if (guess.left) {
+    guess.high = half / (below + middle);
     const R a = (apart * c + zi) + zp, b = apart * zi, root = std::sqrt(std::fabs(a * a - 4 * b * c));
     const R change = a > 0 ? 2 * b / (a + root) : (a - root) / (2 * c);
     R tau = change / (below + std::sqrt(below * below + change));
     const R tiny = std::sqrt(std::numeric_limits<R>::epsilon() / 2);
-    is_geometric = below <= tiny * above && std::fabs(R(e.z[i])) <= tiny && below > 0;
-    if (is_geometric) tau = std::min(10 * below, high);
+    guess.is_geometric = below <= tiny * above && std::fabs(R(e.z[i])) <= tiny && below > 0;
+    if (guess.is_geometric) tau = std::min(10 * below, guess.high);
     e.start(tau);
   } else {
-    low = -(half / (above + middle));
+    guess.low = -(half / (above + middle));
     const R a = (apart * c - zi) - zp, b = apart * zp, root = std::sqrt(std::fabs(a * a + 4 * b * c));
     const R change = a < 0 ? 2 * b / (a - root) : -((a + root) / (2 * c));
     e.start(change / (above + std::sqrt(std::fabs(above * above + change))));
   }
   e.evaluate();
-  const int64_t o = e.origin;
+  return guess;
+}
+
+// The root between poles i and i + 1.
+template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
+  first_guess<R> guess = start_between(i, e);
+  const bool left = guess.left;
+  R &low = guess.low, &high = guess.high;
+  const int64_t p = i + 1, o = e.origin;
+  const R below = e.d[i], above = e.d[p], apart = (above - below) * (below + above);
   bool by_three = o != 0 && o != e.n - 1 && (left ? e.without_origin < 0 : e.without_origin > 0);
   bool switched = false; // the other way to gather the far poles, if the first makes too little progress
 
@@ -248,7 +263,9 @@ template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
     if (rest != 0) return small_root(linear, constant, rest);
     if (linear == 0) {
       const R slopes = e.dpsi + e.dphi;
-      linear = switched ? e.dpsi * (b * b) + e.dphi * (a * a) : left ? zi + a * a * slopes : zp + b * b * slopes;
+      linear = switched ? e.dpsi * (b * b) + e.dphi * (a * a)
+               : left   ? e.square(i) + a * a * slopes
+                        : e.square(p) + b * b * slopes;
     }
     return constant / linear;
   };
@@ -282,7 +299,7 @@ template <class R> static int64_t solve_between(int64_t i, equation<R> &e) {
     // Beside a tiny pole the slope can leave the range, and no step comes of it.
     if (!(there <= high && there >= low) || std::isinf(e.slope)) {
       eta = ((e.w < 0 ? high : low) - e.tau) / 2;
-      if (is_geometric) {
+      if (guess.is_geometric) {
         if (e.w < 0 && e.tau > 0) eta = std::sqrt(high * e.tau) - e.tau;
         if (e.w >= 0 && low > 0) eta = std::sqrt(low * e.tau) - e.tau;
       }
