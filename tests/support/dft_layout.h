@@ -1,6 +1,8 @@
 // A transform of any layout, handed to one backend alone.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include "dft/backends.h"
 #include "tests/support/transforms.h"
 
@@ -14,6 +16,21 @@ struct layout {
   int64_t in_offset = 0, out_offset = 0;
 };
 
+inline std::ostream &operator<<(std::ostream &to, const layout &l) {
+  return to << testing::PrintToString(l.lengths) << ", " << l.transforms << " transforms, strides "
+            << testing::PrintToString(l.in) << testing::PrintToString(l.out) << ", placement " << l.placement << ", "
+            << l.threads << " threads";
+}
+
+// With a cache so small that several threads always pay.
+inline void allow_threads(dfti_node *node, int32_t threads) {
+  static dfti_services services;
+  services = *node->services;
+  services.cache_size = [](int) { return int64_t(1); };
+  node->thread_limit = threads;
+  if (threads > 1) node->services = &services;
+}
+
 template <class R>
 dfti_node *describe(const layout &l, int32_t domain, const dfti_bkd *const *list, int32_t storage = DFT_PAIRS) {
   dfti_node *node = nullptr;
@@ -22,7 +39,7 @@ dfti_node *describe(const layout &l, int32_t domain, const dfti_bkd *const *list
   node->bkdlist = list;
   node->complex_storage = storage;
   node->placement = l.placement;
-  node->thread_limit = l.threads;
+  allow_threads(node, l.threads);
   node->forward_scale = l.forward_scale;
   node->backward_scale = l.backward_scale;
   node->input_offset = l.in_offset;
@@ -32,10 +49,6 @@ dfti_node *describe(const layout &l, int32_t domain, const dfti_bkd *const *list
     node->dims.entries[i].output_stride = l.out[i];
   }
   node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
-  static dfti_services services; // with a cache so small that several threads always pay
-  services = *node->services;
-  services.cache_size = [](int) { return int64_t(1); };
-  if (l.threads > 1) node->services = &services;
   return node;
 }
 

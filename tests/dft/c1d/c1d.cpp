@@ -7,6 +7,7 @@
 #include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/refused_memory.h"
 
 namespace zelk::test {
 
@@ -336,7 +337,6 @@ TYPED_TEST(c1d, large_transforms_run_one_by_one) {
 
 TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
   using T = TypeParam;
-  const int64_t live = zelk_core_live_blocks();
   const struct {
     const dfti_bkd *const *list;
     line_layout l;
@@ -352,35 +352,28 @@ TYPED_TEST(c1d, short_memory_leaves_nothing_behind) {
                {this->batched, {1000, 3, 1, 1000, 1, 1000}, false}};
   for (const auto &c : cases) {
     std::vector<T> x(60000), y(60000), z(60000), w(60000);
-    int failures = 0;
-    for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
-      ASSERT_LT(failures, 200);
-      zelk_core_fail_allocation(failures);
+    const int runs = refuse_in_turn(DFT_NO_MEMORY, [&]() -> int32_t {
       dfti_node *const node = describe<T>(c.l, DFT_COMPLEX, c.list);
-      if (node) {
-        if (c.split) node->complex_storage = DFT_SPLIT;
-        dfti_services services = *node->services;
-        services.cache_size = [](int) { return int64_t(1); };
-        node->services = &services;
-        status = node->methods->prepare_commit(node);
-        // A second entry, for the backend that takes several.
-        dfti_dim entries[] = {{9, 1, 1, 0, 0}, {2, 3000, 3000, 0, 0}};
-        const dfti_dims kept = node->ibatch;
-        if (!status && c.list == this->split_all) {
-          node->ibatch = {2, 2, entries};
-          status = node->methods->prepare_commit_kept(node);
-        }
-        if (!status) status = node->compute_forward(node, x.data(), y.data(), z.data(), w.data(), nullptr);
-        node->ibatch = kept;
-        node->destroy(node);
+      if (!node) return DFT_NO_MEMORY;
+      if (c.split) node->complex_storage = DFT_SPLIT;
+      dfti_services services = *node->services;
+      services.cache_size = [](int) { return int64_t(1); };
+      node->services = &services;
+      int32_t status = node->methods->prepare_commit(node);
+      // A second entry, for the backend that takes several.
+      dfti_dim entries[] = {{9, 1, 1, 0, 0}, {2, 3000, 3000, 0, 0}};
+      const dfti_dims kept = node->ibatch;
+      if (!status && c.list == this->split_all) {
+        node->ibatch = {2, 2, entries};
+        status = node->methods->prepare_commit_kept(node);
       }
-      zelk_core_fail_allocation(-1);
+      if (!status) status = node->compute_forward(node, x.data(), y.data(), z.data(), w.data(), nullptr);
+      node->ibatch = kept;
+      node->destroy(node);
       // The last backend's answer counts, and the second one declines what the first one had no memory for.
-      const bool declined = c.list[1] && status == DFT_INVALID;
-      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY || declined) << status;
-      ASSERT_EQ(zelk_core_live_blocks(), live) << failures;
-    }
-    EXPECT_GT(failures, 3);
+      return c.list[1] && status == DFT_INVALID ? int32_t(DFT_NO_MEMORY) : status;
+    });
+    EXPECT_GT(runs, 3);
   }
 }
 

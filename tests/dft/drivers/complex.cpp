@@ -12,6 +12,7 @@
 #include "dft/engine.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/refused_memory.h"
 
 namespace zelk::test {
 
@@ -236,29 +237,22 @@ TEST(complex_drivers, pass_on_the_first_failure) {
 
 // Every allocation fails once, from creation to the end; what succeeds all the same is right.
 TEST(complex_drivers, survive_short_memory) {
-  const int64_t live = zelk_core_live_blocks();
   for (const layout &l : {layout{{5000}, {2}, {1}, 2, 10000, 5000}, layout{{90, 40}, {1, 91}, {1, 90}}}) {
     const auto x = rough_numbers<zelk_complex_double>(extent(l, l.in, l.in_distance));
     guarded<zelk_complex_double> y(extent(l, l.out, l.out_distance));
-    int64_t successes = 0;
-    for (int32_t status = DFT_NO_MEMORY; status; ++successes) {
-      ASSERT_LT(successes, 1000);
-      zelk_core_fail_allocation(successes);
+    const int runs = refuse_in_turn(DFT_NO_MEMORY, [&] {
       dfti_node *node = nullptr;
-      status = zelk_dft_avx2_dfti_create_dcmd(&node, l.lengths.size(), l.lengths.data(), nullptr);
-      if (!status) {
-        for (size_t k = 0; k < l.lengths.size(); ++k) node->dims.entries[k].input_stride = l.in[k];
-        node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
-        node->placement = DFT_OUT_OF_PLACE;
-        status = node->methods->prepare_commit(node);
-        if (!status) status = node->compute_forward(node, const_cast<zelk_complex_double *>(x.data()), y, 0, 0, 0);
-        node->destroy(node);
-      }
-      zelk_core_fail_allocation(-1);
-      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status << " after " << successes;
-      ASSERT_EQ(zelk_core_live_blocks(), live) << successes;
-    }
-    EXPECT_GT(successes, 5);
+      int32_t status = zelk_dft_avx2_dfti_create_dcmd(&node, l.lengths.size(), l.lengths.data(), nullptr);
+      if (status) return status;
+      for (size_t k = 0; k < l.lengths.size(); ++k) node->dims.entries[k].input_stride = l.in[k];
+      node->batch.entries[0] = {l.transforms, l.in_distance, l.out_distance, 0, 0};
+      node->placement = DFT_OUT_OF_PLACE;
+      status = node->methods->prepare_commit(node);
+      if (!status) status = node->compute_forward(node, const_cast<zelk_complex_double *>(x.data()), y, 0, 0, 0);
+      node->destroy(node);
+      return status;
+    });
+    EXPECT_GT(runs, 5);
   }
 }
 

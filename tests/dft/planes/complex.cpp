@@ -9,6 +9,7 @@
 #include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/refused_memory.h"
 
 namespace zelk::test {
 
@@ -36,10 +37,7 @@ template <class T> static double bound(int64_t total, double scale) {
 
 // In both directions from one commit. What lies between the transforms stays as it is.
 template <class T> static void check(const layout &l, const dfti_bkd *const *list, int32_t storage = DFT_PAIRS) {
-  SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths) << ", " << l.transforms
-                                  << " transforms, strides " << testing::PrintToString(l.in)
-                                  << testing::PrintToString(l.out) << ", placement " << l.placement << ", " << l.threads
-                                  << " threads");
+  SCOPED_TRACE(l);
   const bool split = storage == DFT_SPLIT, in_place = l.placement == DFT_IN_PLACE;
   dfti_node *const node = describe<T>(l, DFT_COMPLEX, list, storage);
   ASSERT_EQ(node->methods->prepare_commit(node), 0);
@@ -272,7 +270,6 @@ TYPED_TEST(planes, can_be_committed_again) {
 
 TYPED_TEST(planes, leave_nothing_behind_when_memory_is_short) {
   using T = TypeParam;
-  const int64_t live = zelk_core_live_blocks();
   const struct {
     const dfti_bkd *const *list;
     layout l;
@@ -285,20 +282,15 @@ TYPED_TEST(planes, leave_nothing_behind_when_memory_is_short) {
                {this->whole_list(), dense({6, 5, 7}, DFT_OUT_OF_PLACE, 1, 3), DFT_SPLIT}};
   for (const auto &c : cases) {
     std::vector<T> x(24000), y(24000), z(24000), w(24000);
-    int failures = 0;
-    for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
-      ASSERT_LT(failures, 400);
-      zelk_core_fail_allocation(failures);
-      if (dfti_node *const node = describe<T>(c.l, DFT_COMPLEX, c.list, c.storage)) {
-        status = node->methods->prepare_commit(node);
-        if (!status) status = node->compute_forward(node, x.data(), y.data(), z.data(), w.data(), nullptr);
-        node->destroy(node);
-      }
-      zelk_core_fail_allocation(-1);
-      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status;
-      ASSERT_EQ(zelk_core_live_blocks(), live) << failures;
-    }
-    EXPECT_GT(failures, 5);
+    const int runs = refuse_in_turn(DFT_NO_MEMORY, [&]() -> int32_t {
+      dfti_node *const node = describe<T>(c.l, DFT_COMPLEX, c.list, c.storage);
+      if (!node) return DFT_NO_MEMORY;
+      int32_t status = node->methods->prepare_commit(node);
+      if (!status) status = node->compute_forward(node, x.data(), y.data(), z.data(), w.data(), nullptr);
+      node->destroy(node);
+      return status;
+    });
+    EXPECT_GT(runs, 5);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/refused_memory.h"
 
 namespace zelk::test {
 
@@ -112,10 +113,7 @@ template <class R> static void check(dfti_node *node, const layout &l, bool forw
 
 // Out of place one commit serves both directions.
 template <class R> static void check(const layout &l, const dfti_bkd *const *list) {
-  SCOPED_TRACE(testing::Message() << testing::PrintToString(l.lengths) << ", " << l.transforms
-                                  << " transforms, strides " << testing::PrintToString(l.in)
-                                  << testing::PrintToString(l.out) << ", placement " << l.placement << ", " << l.threads
-                                  << " threads");
+  SCOPED_TRACE(l);
   dfti_node *const node = describe<R>(l, DFT_REAL, list);
   ASSERT_EQ(node->methods->prepare_commit(node), 0);
   if (!list[1]) {
@@ -263,7 +261,6 @@ TYPED_TEST(real_planes, of_other_layouts_are_declined) {
 
 TYPED_TEST(real_planes, leave_nothing_behind_when_memory_is_short) {
   using R = TypeParam;
-  const int64_t live = zelk_core_live_blocks();
   const struct {
     const dfti_bkd *const *list;
     layout l;
@@ -273,21 +270,16 @@ TYPED_TEST(real_planes, leave_nothing_behind_when_memory_is_short) {
                {this->batched, {{8, 8}, {16, 128}, {16, 128}, 16, 1, 1}}};
   for (const auto &c : cases) {
     std::vector<R> x(8000), y(8000);
-    int failures = 0;
-    for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
-      ASSERT_LT(failures, 400);
-      zelk_core_fail_allocation(failures);
-      if (dfti_node *const node = describe<R>(c.l, DFT_REAL, c.list)) {
-        status = node->methods->prepare_commit(node);
-        if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
-        if (!status) status = node->compute_backward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
-        node->destroy(node);
-      }
-      zelk_core_fail_allocation(-1);
-      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status;
-      ASSERT_EQ(zelk_core_live_blocks(), live) << failures;
-    }
-    EXPECT_GT(failures, 5);
+    const int runs = refuse_in_turn(DFT_NO_MEMORY, [&]() -> int32_t {
+      dfti_node *const node = describe<R>(c.l, DFT_REAL, c.list);
+      if (!node) return DFT_NO_MEMORY;
+      int32_t status = node->methods->prepare_commit(node);
+      if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
+      if (!status) status = node->compute_backward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
+      node->destroy(node);
+      return status;
+    });
+    EXPECT_GT(runs, 5);
   }
 }
 

@@ -6,15 +6,16 @@
 
 #include "core/zelk_core_dft.h"
 #include "core/zelk_core_settings.h"
-#include "dft/backends.h"
+#include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"
+#include "tests/support/refused_memory.h"
 
 namespace zelk::test {
 
 using namespace zelk::dft;
 
-struct layout {
+struct real_line {
   int64_t length;
   int32_t storage = DFT_PAIRS, format = DFT_FORMAT_UNSET, placement = DFT_OUT_OF_PLACE;
   int64_t transforms = 1, real_distance = 0, spectrum_distance = 0;
@@ -23,7 +24,7 @@ struct layout {
   int64_t real_offset = 0, spectrum_offset = 0;
 };
 
-template <class T> static dfti_node *describe(const layout &l, bool forward, const dfti_bkd *const *list) {
+template <class T> static dfti_node *describe(const real_line &l, bool forward, const dfti_bkd *const *list) {
   dfti_node *node = nullptr;
   if ((sizeof(T) == 4 ? zelk_dft_avx2_dfti_create_sr1d : zelk_dft_avx2_dfti_create_dr1d)(&node, l.length, nullptr))
     return nullptr;
@@ -31,11 +32,7 @@ template <class T> static dfti_node *describe(const layout &l, bool forward, con
   node->conj_even_storage = l.storage;
   node->packed_format = l.format;
   node->placement = l.placement;
-  node->thread_limit = l.threads;
-  static dfti_services services; // with a cache so small that several threads always pay
-  services = *node->services;
-  services.cache_size = [](int) { return int64_t(1); };
-  if (l.threads > 1) node->services = &services;
+  allow_threads(node, l.threads);
   node->forward_scale = l.forward_scale;
   node->backward_scale = l.backward_scale;
   node->input_offset = forward ? l.real_offset : l.spectrum_offset;
@@ -53,7 +50,7 @@ template <class T> static int32_t core_commit(const dfti_bkd *record, dfti_node 
 template <class T> static constexpr dfti_bkd core = {core_commit<T>, nullptr, nullptr};
 
 // Both directions by the class's own list, and by the core commit. Returns the backend.
-template <class T> static const dfti_bkd *check(const layout &l) {
+template <class T> static const dfti_bkd *check(const real_line &l) {
   SCOPED_TRACE(testing::Message() << l.length << " points, " << l.transforms << " transforms, storage " << l.storage
                                   << ", format " << l.format << ", placement " << l.placement << ", " << l.threads
                                   << " threads");
@@ -207,26 +204,20 @@ TYPED_TEST(r1d, spectra_without_a_format_are_refused) {
 
 TYPED_TEST(r1d, leave_nothing_behind_when_memory_is_short) {
   using T = TypeParam;
-  const int64_t live = zelk_core_live_blocks();
   for (int64_t length : {3000, 10000}) {
     const dfti_bkd *const list[] = {length < 4096 ? &backends<T>::r1d_small : &backends<T>::r1d_large, nullptr};
     std::vector<T> x(10002), y(10002);
-    int failures = 0;
-    for (int32_t status = DFT_NO_MEMORY; status; ++failures) {
-      ASSERT_LT(failures, 200);
-      zelk_core_fail_allocation(failures);
-      if (dfti_node *const node =
-              describe<T>({length, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_OUT_OF_PLACE, 1, 0, 0, 2}, true, list)) {
-        status = node->methods->prepare_commit(node);
-        if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
-        if (!status) node->placement = DFT_IN_PLACE; // only the next commit may see it
-        node->destroy(node);
-      }
-      zelk_core_fail_allocation(-1);
-      EXPECT_TRUE(status == DFT_OK || status == DFT_NO_MEMORY) << status;
-      ASSERT_EQ(zelk_core_live_blocks(), live) << failures;
-    }
-    EXPECT_GT(failures, 3);
+    const real_line l = {length, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_OUT_OF_PLACE, 1, 0, 0, 2};
+    const int runs = refuse_in_turn(DFT_NO_MEMORY, [&]() -> int32_t {
+      dfti_node *const node = describe<T>(l, true, list);
+      if (!node) return DFT_NO_MEMORY;
+      int32_t status = node->methods->prepare_commit(node);
+      if (!status) status = node->compute_forward(node, x.data(), y.data(), nullptr, nullptr, nullptr);
+      if (!status) node->placement = DFT_IN_PLACE; // only the next commit may see it
+      node->destroy(node);
+      return status;
+    });
+    EXPECT_GT(runs, 3);
   }
 }
 
