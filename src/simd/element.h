@@ -26,8 +26,8 @@ template <class T> inline constexpr bool is_complex = element_traits<T>::is_comp
 // Real numbers in one element: 2 for complex types.
 template <class T> inline constexpr int parts = is_complex<T> ? 2 : 1;
 
-template <class R>
-using complex_of = std::conditional_t<std::is_same_v<R, float>, zelk_complex_float, zelk_complex_double>;
+template <class R> using complex_of =
+    std::conditional_t<std::is_same_v<R, float>, zelk_complex_float, zelk_complex_double>;
 
 // T in double precision.
 template <class T> using double_of = std::conditional_t<is_complex<T>, zelk_complex_double, double>;
@@ -45,8 +45,6 @@ template <class T> struct __attribute__((packed, may_alias)) unaligned {
 };
 
 template <class T> inline unaligned<T> *anywhere(T *p) { return reinterpret_cast<unaligned<T> *>(p); }
-template <class T> inline const unaligned<T> *anywhere(const T *p) {
-  return reinterpret_cast<const unaligned<T> *>(p);
-}
+template <class T> inline const unaligned<T> *anywhere(const T *p) { return reinterpret_cast<const unaligned<T> *>(p); }
 
 } // namespace zelk

@@ -15,8 +15,7 @@ template <class T, int width, bool is_part = false> struct some_columns {
 
 // Finishes `tile` registers of columns of a row.
 template <row_rounding how, int tile, class T, class Columns>
-ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, index_t own, int64_t j,
-                               Columns columns) {
+ZELK_INLINE void multiply_tile(const mm_product<T> &p, const csr_row<T> &row, index_t own, int64_t j, Columns columns) {
   constexpr int width = lanes<typename Columns::N>;
   T *const to = p.c.element(own, j);
   typename Columns::N c[tile];
@@ -87,8 +86,7 @@ static void multiply_rows(int64_t first, int64_t last, int64_t n, const mm_produ
 }
 
 // A single column. `how` is for all entries.
-template <row_rounding how, class T>
-static void multiply_column(int64_t first, int64_t last, const mm_product<T> &p) {
+template <row_rounding how, class T> static void multiply_column(int64_t first, int64_t last, const mm_product<T> &p) {
   const auto in_turn = [&](int64_t i, int64_t end) { multiply_rows<how, how>(i, end, 1, p); };
   using together = single_column<how, T>;
   if (!together::pays_always && last - first <= foreseen_rows) return in_turn(first, last);
@@ -101,8 +99,7 @@ static void multiply_column(int64_t first, int64_t last, const mm_product<T> &p)
   walk_runs(first, last, run.rows, at_once, in_turn);
 }
 
-template <class T>
-static void multiply_by_rows(int64_t first, int64_t last, int64_t n, const mm_product<T> &p) {
+template <class T> static void multiply_by_rows(int64_t first, int64_t last, int64_t n, const mm_product<T> &p) {
   using enum row_rounding;
   constexpr bool is_single = sizeof(real_of<T>) == 4;
   bool rounds = n == 4 || n == 8 || (is_single && n == 16);

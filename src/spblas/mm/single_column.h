@@ -52,7 +52,7 @@ template <row_rounding how, class T> struct single_column {
     run.template for_registers<width>([&](const T *values, const auto *columns,
                                           int64_t k) __attribute__((always_inline)) {
       const N a = p.scaled_all(each_in_a_lane([=](int i) { return load<V>(values + i); }));
-      const N x = gather([=, b = p.b](int e) __attribute__((always_inline)) { return b.element(columns[e], 0); });
+      const N x = gather([ =, b = p.b ](int e) __attribute__((always_inline)) { return b.element(columns[e], 0); });
       if constexpr (is_complex<T>) {
         store(part[0].first + k, a.re);
         store(part[0].second + k, x.re);
@@ -99,7 +99,8 @@ template <row_rounding how, class T> struct single_column {
     factors low = load_factors(at), high;
     if constexpr (!is_complex<T>) high = load_factors(at + 4); // complex ones would fill too many registers
     add_eight<how>(
-        sum, [&](int e) __attribute__((always_inline)) {
+        sum,
+        [&](int e) __attribute__((always_inline)) {
           if (is_complex<T> && e == 4) high = load_factors(at + 4);
           return e < 4 ? low.a[e] : high.a[e - 4];
         },
@@ -135,13 +136,13 @@ template <row_rounding how, class T> struct single_column {
         sums[r / width] = add(sums[r / width], load<counts>(run.at + r), load<counts>(run.lengths + r));
     };
     for (int32_t k = 0; k + 8 <= run.reach; k += 8) {
-      for_sums([=, this](N sum, counts at, counts length) __attribute__((always_inline)) {
+      for_sums([ =, this ](N sum, counts at, counts length) __attribute__((always_inline)) {
         const counts inside = (length & -8) > k;
         return add_group(sum, inside ? at + k : counts{} + addends::blank, __builtin_convertvector(inside, words));
       });
     }
     for (int32_t k = 0; k < most_single; k += 4) {
-      for_sums([=, this](N sum, counts at, counts length) __attribute__((always_inline)) {
+      for_sums([ =, this ](N sum, counts at, counts length) __attribute__((always_inline)) {
         return add_singly(sum, at + (length & -8) + k, __builtin_convertvector((length & 7) - k, words));
       });
     }
