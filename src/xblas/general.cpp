@@ -28,8 +28,8 @@ template <class T> void multiply_general(const extended_product<T> &p, int32_t t
   matrix_steps<T> a{p.a, 1, p.lda, trans == ZELK_BLAS_CONJUGATED};
   if (by_rows == plain) std::swap(a.row, a.column);
   const int64_t rows = plain ? m : n, columns = plain ? n : m;
-  result_rule how{.forms_sums = !is_zero(p.alpha), .reads_y = !is_zero(p.beta)};
-  how.scales = !equals(p.alpha, 1) || (!p.tail && how.reads_y);
+  const result_rule how{.forms_sums = !is_zero(p.alpha),
+                        .scales = !equals(p.alpha, 1) || (!p.tail && !is_zero(p.beta))};
   with_precision<T>(p.prec, [&]<class A>(A) {
     const T *const x = first_element(p.x, columns, p.incx);
     if (p.tail)

@@ -157,7 +157,6 @@ void multiply_symmetric(const extended_product<T> &p, bool hermitian, int32_t up
   if (!p.tail) {
     how.forms_sums = !is_zero(p.alpha);
     how.scales = !equals(p.alpha, 1);
-    how.reads_y = how.scales || !is_zero(p.beta);
   }
   with_precision<T>(p.prec, [&]<class A>(A) {
     const T *const x = first_element(p.x, n, p.incx);

@@ -57,34 +57,31 @@ TEST(Xblas, LargeElementsStayFinite) {
   }
 }
 
-// What reaches a result that beta = 0 would clear.
+// With a beta of 0, what y held never reaches the result; what A holds does, where it is read.
 TEST(Xblas, NansThatAreReadOrNot) {
   const struct {
     routine name;
     bool two;
     double alpha;
-    bool reads_a, reads_y;
+    bool reads_a;
   } cases[] = {
-      {routine::gemv, false, 0, false, false}, {routine::gemv, false, 1, true, false},
-      {routine::gemv, false, 2, true, false},  {routine::gemv, true, 0, false, false},
-      {routine::gemv, true, 1, true, false},   {routine::gemv, true, 2, true, false},
-      {routine::symv, false, 0, false, true},  {routine::symv, false, 1, true, false},
-      {routine::symv, false, 2, true, true},   {routine::hemv, false, 0, false, true},
-      {routine::hemv, false, 1, true, false},  {routine::hemv, false, 2, true, true},
-      {routine::symv, true, 0, true, true},    {routine::symv, true, 1, true, true},
-      {routine::hemv, true, 0, true, true},    {routine::hemv, true, 1, true, true},
-      {routine::gbmv, false, 0, true, true},   {routine::gbmv, false, 1, true, true},
-      {routine::gbmv, true, 0, true, true},    {routine::gbmv, true, 1, true, true},
+      {routine::gemv, false, 0, false}, {routine::gemv, false, 1, true}, {routine::gemv, false, 2, true},
+      {routine::gemv, true, 0, false},  {routine::gemv, true, 1, true},  {routine::gemv, true, 2, true},
+      {routine::symv, false, 0, false}, {routine::symv, false, 1, true}, {routine::symv, false, 2, true},
+      {routine::hemv, false, 0, false}, {routine::hemv, false, 1, true}, {routine::hemv, false, 2, true},
+      {routine::symv, true, 0, true},   {routine::symv, true, 1, true},  {routine::hemv, true, 0, true},
+      {routine::hemv, true, 1, true},   {routine::gbmv, false, 0, true}, {routine::gbmv, false, 1, true},
+      {routine::gbmv, true, 0, true},   {routine::gbmv, true, 1, true},
   };
   for_each_type([&]<class T>(T) {
     const T one = number<T>(1), none = number<T>(nan, nan);
     const auto has_nan = [](T x) { return !(is(x, 0) || is(x, 1) || is(x, 2)); };
-    for (const auto &[name, two, alpha, reads_a, reads_y] : cases) {
+    for (const auto &[name, two, alpha, reads_a] : cases) {
       for (int32_t prec : {ZELK_BLAS_SINGLE, ZELK_BLAS_DOUBLE, ZELK_BLAS_EXTRA}) {
         const auto c = call(name, 1, 1, number<T>(alpha), T{}, prec);
         const std::vector<T> tail(two, T{});
         EXPECT_EQ(has_nan(result(c, {none}, {one}, {one}, tail)[0]), reads_a) << int(name) << two << alpha << prec;
-        EXPECT_EQ(has_nan(result(c, {one}, {one}, {none}, tail)[0]), reads_y) << int(name) << two << alpha << prec;
+        EXPECT_FALSE(has_nan(result(c, {one}, {one}, {none}, tail)[0])) << int(name) << two << alpha << prec;
       }
     }
   });

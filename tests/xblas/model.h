@@ -135,7 +135,6 @@ T model_result(const xblas_call<T> &c, int64_t columns, const Row &a, const Has 
   const bool zero = is(alpha, 0), one = is(alpha, 1), clears = is(beta, 0), always = band || (two && !general);
   const bool sums = always || !zero;
   const bool scales = always || (general && !two ? !(one && clears) : !one);
-  const bool reads = always || (general ? !clears : !(one && clears));
 
   const auto sum_with = [&](const std::vector<T> &by) {
     typename M::sum sum{};
@@ -156,7 +155,7 @@ T model_result(const xblas_call<T> &c, int64_t columns, const Row &a, const Has 
     sum = M::plus(scaled(sum_with(x)), scaled(sum_with(tail)));
   else if (sums)
     sum = scaled(M::plus(sum_with(x), sum_with(tail)));
-  if (!reads) return M::result(sum);
+  if (clears) return M::result(sum);
   const W old = widen_element<W>(y), by = widen_element<W>(beta);
   const typename M::sum kept = band ? M::product(by, old) : M::product(old, by);
   return M::result(sums ? M::plus(sum, kept) : kept);
