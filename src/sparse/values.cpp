@@ -96,7 +96,9 @@ static sparse_status update_values ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_han
   if (!handle->data) return sparse_internal_error;
   sparse_matrix_data &m = *handle->data;
   const size_t count = m.nnz < 0 ? 0 : size_t(m.nnz) * entry_values(m);
-  if (nvalues != 0 && size_t(nvalues) != count) return sparse_invalid_value;
+  // Arrays of the handle's own count the gaps between lines, too.
+  const auto without_gaps = [&] { return size_t(stored_entries(m.rows, m.rows_start, m.rows_end)) * entry_values(m); };
+  if (nvalues != 0 && size_t(nvalues) != count && size_t(nvalues) != without_gaps()) return sparse_invalid_value;
 
   if (!m.owned) {
     m.values = values;

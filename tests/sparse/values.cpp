@@ -117,7 +117,7 @@ TEST(sparse_values, replace_them_all) {
       EXPECT_EQ(ZELK_SPARSE(optimize)(handle), sparse_success);
       EXPECT_TRUE(handle->data->side && handle->data->side->diag && handle->data->opt);
       // One with arrays of its own copies the values.
-      EXPECT_EQ(api::update_values(copy, 0, nullptr, nullptr, other.values.data()), sparse_success);
+      EXPECT_EQ(api::update_values(copy, count, nullptr, nullptr, other.values.data()), sparse_success);
       EXPECT_NE(copy->data->values, other.values.data());
       EXPECT_TRUE(dense_of<T>(copy) == b);
     }
