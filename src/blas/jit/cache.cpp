@@ -3,7 +3,6 @@
 
 #include "blas/jit/types.h"
 #include "core/zelk_core.h"
-#include "rounding/products.h"
 
 namespace zelk {
 
@@ -32,17 +31,13 @@ template <class T> static zelk_jit_gemm_entry described(char transa, char transb
   return x;
 }
 
-// The caller holds the list's lock.
-template <class T> static const zelk_jit_gemm_entry *find(const zelk_jit_gemm_entry &x, int list) {
-  const auto same = [](const void *p, const void *q) {
-    using R = real_of<T>;
-    const R *a = static_cast<const R *>(p), *b = static_cast<const R *>(q);
-    return a[0] == b[0] && (!is_complex<T> || a[is_complex<T>] == b[is_complex<T>]);
-  };
+// The caller holds the list's lock. Factors compare by their bits, so that a NaN is found again.
+static const zelk_jit_gemm_entry *find(const zelk_jit_gemm_entry &x, int list) {
   zelk_jit_gemm_entry *at;
   for (zelk__blas_read_no_lock_jit_hashtable(&at, list); at; at = at->next) {
     if (at->tag == x.tag && at->m == x.m && at->n == x.n && at->k == x.k && at->lda == x.lda && at->ldb == x.ldb &&
-        at->ldc == x.ldc && same(at->alpha, x.alpha) && same(at->beta, x.beta))
+        at->ldc == x.ldc && !std::memcmp(at->alpha, x.alpha, sizeof x.alpha) &&
+        !std::memcmp(at->beta, x.beta, sizeof x.beta))
       return at;
   }
   return nullptr;
@@ -92,13 +87,13 @@ template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   int list;
   const zelk_jit_gemm_entry x = described<T>(*transa, *transb, *m, *n, *k, *alpha, *lda, *ldb, *beta, *ldc, &list);
   zelk__blas_read_lock_jit_hashtable(list);
-  const zelk_jit_gemm_entry *found = find<T>(x, list);
+  const zelk_jit_gemm_entry *found = find(x, list);
   if (found) found->kernel(nullptr, a, b, c);
   zelk__blas_read_unlock_jit_hashtable(list);
   if (found) return;
 
   zelk__blas_write_lock_jit_hashtable(list);
-  found = find<T>(x, list); // another thread may have been faster
+  found = find(x, list); // another thread may have been faster
   if (found) found->kernel(nullptr, a, b, c);
   const bool done = found || multiply_with_new_kernel<T>(x, list, transa, transb, alpha, a, b, beta, c);
   zelk__blas_write_unlock_jit_hashtable(list);

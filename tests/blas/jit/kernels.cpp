@@ -224,6 +224,16 @@ TEST(jit_cache, threads_share_a_new_kernel) {
   EXPECT_EQ(zelk__blas_get_total_jits(), before + 1);
 }
 
+TEST(jit_cache, finds_nans_again) {
+  const int before = zelk__blas_get_total_jits();
+  product<double> x;
+  x.alpha = std::numeric_limits<double>::quiet_NaN();
+  for (int i = 0; i < 3; ++i)
+    jit_exports<double>::cached("N", "N", &x.m, &x.n, &x.k, &x.alpha, x.a.data(), &x.lda, x.b.data(), &x.ldb, &x.beta,
+                                x.c.data(), &x.ldc);
+  EXPECT_EQ(zelk__blas_get_total_jits(), before + 1);
+}
+
 TEST(jit_cache, is_full_at_last) {
   product<float> x;
   for (int i = 0; i < 4100; ++i) {
