@@ -30,7 +30,8 @@ ZELK_EXPORT void zelk_lapack_ps_avx2_zgesvd_square_small ZELK_COMPLEX_GESVD_SMAL
 
 /* The i-th root (from 1) of 1/rho + sum of z(j)² / (d(j)² - sigma²) = 0, for n poles 0 <= d(1) < d(2) < ... and
  * rho > 0. It lies behind d(i). delta(j) = d(j) - sigma and work(j) = d(j) + sigma come without the loss of a late
- * subtraction; for n = 1 both are 1. info is 1 if 400 approximations weren't enough. */
+ * subtraction; for n = 1 both are 1. info is 1 if 400 approximations weren't enough. Scale the problem first, so that
+ * the larger of d(n) and the root of rho is about 1: their high powers have to fit. */
 #define ZELK_LASD4_ARGS(T)                                                                                             \
   (const int64_t *n, const int64_t *i, const T *d, const T *z, T *delta, const T *rho, T *sigma, T *work, int64_t *info)
 
@@ -45,8 +46,8 @@ ZELK_EXPORT void zelk_lapack_ps_avx2_dlasd4 ZELK_LASD4_ARGS(double);
  * come in three kinds, of which ctot has the numbers: only upper rows, only lower rows, all rows. Column 1 of u2 is the
  * unit vector of row nl + 1.
  *
- * q (k x k) is work space; vt2 and z are overwritten. A bad argument is reported, and info is minus its position. If a
- * root can't be found, info is 1. */
+ * q (k x k) is work space; vt2 and z are overwritten. The elements are scaled as for lasd4. A bad argument is
+ * reported, and info is minus its position. If a root can't be found, info is 1. */
 #define ZELK_LASD3_ARGS(T)                                                                                             \
   (const int64_t *nl, const int64_t *nr, const int64_t *sqre, const int64_t *k, T *d, T *q, const int64_t *ldq,        \
    T *dsigma, T *u, const int64_t *ldu, const T *u2, const int64_t *ldu2, T *vt, const int64_t *ldvt, T *vt2,          \

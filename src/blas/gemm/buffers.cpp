@@ -185,6 +185,11 @@ static int64_t depth_block(int64_t k, int64_t kr, int64_t cap, bool rounds_down 
   if (k <= 256) return std::max<int64_t>(up_to(kr, k), 128);
   return k < 2 * cap ? up_to(kr, rounds_down ? k / 2 : (k + 1) / 2) : cap;
 }
+// The same for a product, whose first operand may come packed: the caller's panel has all of k.
+static int64_t product_depth(const zelk_gemm_blk_info &blk, int64_t k, int64_t cap) {
+  const int64_t block = depth_block(k, blk.kr, cap);
+  return blk.variant == 4 ? std::max(block, up_to(blk.kr, k)) : block;
+}
 
 void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const zelk_gemm_matrix *b,
                              const zelk_gemm_blk_info *blk, zelk_gemm_buffers *x, panel_use use) {
@@ -193,12 +198,10 @@ void gemm_initialize_buffers(int64_t elem_size, const zelk_gemm_matrix *a, const
   const bool from_left = use == panel_use::solve_from_left || use == panel_use::multiply_from_left;
 
   // A strip of A stays in the first cache while the block of B, which fits the second, passes by.
-  int64_t k_block = depth_block(k, blk->kr, 192, solves);
+  const bool is_product = use == panel_use::product;
+  int64_t k_block = is_product ? product_depth(*blk, k, 192) : depth_block(k, blk->kr, 192, solves);
   if (use == panel_use::multiply_from_left && b->cols < 1536 / elem_size) k_block = b->cols;
-  if (use != panel_use::product)
-    k_block = up_to(from_left ? mr : nr, k_block);
-  else if (blk->variant == 4)
-    k_block = std::max(k_block, up_to(blk->kr, k)); // the caller's panel of A has all of k
+  if (!is_product) k_block = up_to(from_left ? mr : nr, k_block);
 
   const int size_log2 = std::countr_zero(uint64_t(elem_size));
   const int64_t m_cap = 40000 >> size_log2, n_cap = k >= 48 ? 1536 >> size_log2 : solves ? k_block : 24;
@@ -214,8 +217,7 @@ static void initialize_integer_buffers(int64_t elem_size, const zelk_gemm_intege
                                        zelk_gemm_integer_buffers *x) {
   const int64_t m = a->matrix.rows, n = b->matrix.cols, k = a->matrix.cols;
   const int64_t n_cap = k < 48 ? 24 : blk->vnni ? 192 : 384;
-  // The caller's panel of A has all of k.
-  x->k_block = blk->variant == 4 ? up_to(blk->kr, k) : depth_block(k, blk->kr, elem_size == 1 && blk->vnni ? 768 : 384);
+  x->k_block = product_depth(*blk, k, elem_size == 1 && blk->vnni ? 768 : 384);
   x->m_block = up_to(blk->mr, std::min<int64_t>(std::max(m, blk->mr), 9984));
   x->n_block = up_to(blk->nr, std::min(std::max(n, blk->nr), n_cap));
   initialize(elem_size, *blk, blk->pack_api == 2, x);

@@ -169,7 +169,7 @@ TEST(jit_kernels, serve_a_forked_child) {
       alarm(60);
       _exit(create_one() ? 0 : 1);
     }
-    served += waitpid(child, &status, 0) == child && status == 0;
+    served += child > 0 && waitpid(child, &status, 0) == child && status == 0;
     if (served <= i) break;
   }
   goes_on = false;
