@@ -78,6 +78,7 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  *   12 .. 14 nx, ny, nz, numbers of intervals; on the sphere those of phi and theta
  *   15 .. 28 places in the real parameters, counted from 1
  *   23, 24   form of the messages; threads
+ *   29 .. 38 what the last commit replaced and set up, for the next one
  *   40, 60, 80, 100  transforms
  *   120, 122 .. 124  free steps: place of their reciprocals, counted from 0; sizes as they were given
  *
@@ -92,8 +93,10 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  * is 1.
  *
  * Where a side with derivatives ends, the mean of the last value and the next one inwards counts: in two dimensions at
- * both ends, in three on the sides of x and y at both ends of z. A commit that sets up turns lengths into steps, so
- * another one of that kind needs a new init. */
+ * both ends, in three on the sides of x and y at both ends of z.
+ *
+ * A commit that sets up turns lengths into steps, and on the sphere multiplies q. Another one without an init takes a
+ * number that still stands as the last one left it for what it was before, and releases the transforms of the last. */
 #define ZELK_PDE_INIT_2D_ARGS(T)                                                                                       \
   (const T *x_lo, const T *x_hi, const T *y_lo, const T *y_hi, const int64_t *nx, const int64_t *ny,                   \
    const char *bc_letters, const T *q, int64_t *int_params, T *params, int64_t *status)
