@@ -324,6 +324,14 @@ TEST(boxes, take_a_negative_q) {
   }
 }
 
+// This q is one of x's eigenvalues, to the last bit.
+TEST(boxes, refuse_a_q_without_a_solution) {
+  for (std::string x : {"NN", "PP"}) {
+    for (const char *y : {"NN", "PP"})
+      EXPECT_EQ(solve<double>({{4, 4}, x + y, -4, {}, false, true}).status, -100) << x << y;
+  }
+}
+
 TEST(boxes, take_another_right_hand_side) {
   for (const char *x : pairs) {
     expect_solved<double>({{6, 5}, std::string(x) + "DN", 1}, 1e-11, 3);
