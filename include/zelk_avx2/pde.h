@@ -83,9 +83,9 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  *   120, 122 .. 124  free steps: place of their reciprocals, counted from 0; sizes as they were given
  *
  * Reals: 0 .. 2 lengths, after the commit steps; 3 q; 4 a tolerance; from 5 on spectra and tables. The commits below
- * say how many there are. Without given values a problem counts as singular when q times the squared step of the last
- * axis isn't above the tolerance. For planes in single precision that is 1e-4, which takes q = 1 on 128 intervals for
- * 0: lower it after init.
+ * say how many there are. Without given values a problem counts as singular when q times the square of its largest step
+ * isn't above the tolerance, which init sets to 1e-10. That step is theta's on the sphere, and at least 1 where steps
+ * are free.
  *
  * Grids begin with x: u(i, j, k) is f[i + (nx+1) (j + (ny+1) k)]. Boundary values lie in the same order without the
  * coordinate that is fixed. They aren't read on periodic sides. Where sides with given values meet, the last one in the

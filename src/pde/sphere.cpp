@@ -10,10 +10,10 @@ namespace zelk::pde {
 
 template <class T>
 static void init(const problem<T> &p, bool ring, const T *const (&bounds)[4], int64_t np, int64_t nt, T q) {
-  const T tolerance = T(sizeof(T) == 8 ? 1e-10 : 1e-4);
+  const T pole = T(sizeof(T) == 8 ? 1e-10 : 1e-4); // how near an end must come to one
   p.end(status_running);
   p.ints[1] = p.ints[2] = p.ints[23] = 1;
-  const bool open = std::abs(*bounds[2]) > tolerance || std::abs(T(std::numbers::pi) - *bounds[3]) > tolerance;
+  const bool open = std::abs(*bounds[2]) > pole || std::abs(T(std::numbers::pi) - *bounds[3]) > pole;
   p.ints[5] = !ring || open; // 0 from pole to pole
   p.ints[12] = np;
   p.ints[13] = nt;
@@ -21,7 +21,7 @@ static void init(const problem<T> &p, bool ring, const T *const (&bounds)[4], in
   p.params[1] = *bounds[3] - *bounds[2];
   p.params[2] = *bounds[2];
   p.params[3] = q;
-  p.params[4] = tolerance;
+  p.params[4] = T(1e-10);
   p.ints[15] = p.ints[40] = 0; // nothing is set up
   std::fill(p.ints + kept_numbers, p.ints + kept_end, 0);
   zelk_pdepl_pl_get_max_thread(p.ints + 24, p.result);
@@ -165,7 +165,7 @@ template <class T> static void solve(const problem<T> &p, T *f, dfti_node *handl
     ctx.q_s = p.params[3];
   ctx.handle = handle;
   // An end that is no pole fixes the mean.
-  ctx.degenerate = ring && ints[5] == 0 && p.params[4] > std::abs(p.params[3]);
+  ctx.degenerate = ring && ints[5] == 0 && std::abs(p.params[3]) <= p.params[4];
   using stages = sphere_stages<T>;
   run(p, ctx, stages::forward[ring], 25);
   if (!ring || uint64_t(ints[5]) <= 1)

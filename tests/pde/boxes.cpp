@@ -357,6 +357,22 @@ TEST(boxes, may_be_thin) {
       }
     }
   }
+  // Here q is all that keeps the mean, or just less than nothing.
+  for (std::string x : {"NN", "PP"}) {
+    for (const char *z : {"NN", "PP"}) {
+      for (double q : {1.0, -1.0}) {
+        expect_solved<double>({{8, 100}, x + z, q, {}, false, false, false, 1e-6}, 1e-11);
+        expect_solved<double>({{6, 5, 100}, x + "PP" + z, q, {}, false, false, false, 1e-6}, 1e-11);
+      }
+    }
+  }
+}
+
+// With fine steps a q of 1 adds little to the equations, but isn't nothing.
+TEST(boxes, keep_the_mean_on_fine_grids) {
+  for (const char *x : pairs) {
+    for (const char *y : pairs) expect_solved<float>({{512, 512}, std::string(x) + y, 1, {}, false, false, true}, 1e-4);
+  }
 }
 
 TEST(boxes, take_free_steps) {
