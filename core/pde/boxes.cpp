@@ -35,6 +35,12 @@ template <class Step> solved_axis make_axis(sides kind, int64_t n, int64_t store
     a.system.rows[j] = {after > 0 ? 1 / after : 0, links, half, at_lower || at_upper ? 2 * half : half,
                         lower && j == 0 ? 1 / before : 0};
   }
+  a.system.open = ring || kind == sides::nn;
+  // A mode between this and 0 leaves all pivots but the last positive. Solved on its own it would drown beside the
+  // links between thin layers.
+  double length = 0;
+  for (int64_t i = 0; i < n; ++i) length += step(i);
+  a.system.steady = -1 / (length * length);
   if (ring && n > 1) a.system.around = a.system.rows[n - 1].link;
   if (ring && n == 1) a.system.rows[0].link = a.system.rows[0].diagonal = 0; // its own neighbour
   return a;

@@ -25,7 +25,7 @@ template <class T> struct theta_axis {
     for (int64_t j = 1; j < n; ++j) {
       const double s = sine(double(j)), before = sine(double(j) - 0.5), after = sine(double(j) + 0.5);
       t.rows[j - 1] = {after, before + after + q * s, 1 / s, 1, q * s + (j == 1 ? before : 0)};
-      t.dominated = std::max(t.dominated, -q * s * s);
+      t.steady = std::max(t.steady, -q * s * s);
     }
     return t;
   }

@@ -93,9 +93,10 @@ bool tridiagonal::solve(T *f, int64_t step, int64_t count, const double *modes, 
   bool solved = true, all = count == together;
   double own[together];
   for (int64_t i = 0; i < together; ++i) {
-    const bool here = i < count && modes[i] > dominated;
+    const bool here = i < count && modes[i] > steady;
     own[i] = here ? modes[i] : none;
     all &= here;
+    solved &= i >= count || !open || modes[i] != 0;
     if (i < count && !here) solved &= solve_alone(f + i, step, modes[i], false);
   }
   const auto run = around ? eliminate<T, true> : eliminate<T, false>;

@@ -16,9 +16,10 @@ struct equation {
 struct tridiagonal {
   work<equation> rows;
   int64_t size = 0;
-  double around = 0;    // the link between the last unknown and the first
-  double dominated = 0; // modes above this one have a dominant diagonal
-  bool alike = false;   // all rows are, but for the first and the last
+  double around = 0;  // the link between the last unknown and the first
+  double steady = 0;  // modes above this one need no exchanges of rows
+  bool alike = false; // all rows are, but for the first and the last
+  bool open = false;  // no value is given at an end: a mode of 0 has no solution
 
   static constexpr int together = 16; // modes that are solved at once
 

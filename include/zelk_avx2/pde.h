@@ -78,13 +78,14 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  *   12 .. 14 nx, ny, nz, numbers of intervals; on the sphere those of phi and theta
  *   15 .. 28 places in the real parameters, counted from 1
  *   23, 24   form of the messages; threads
+ *   29 .. 38 what the last commit replaced and set up, for the next one
  *   40, 60, 80, 100  transforms
  *   120, 122 .. 124  free steps: place of their reciprocals, counted from 0; sizes as they were given
  *
  * Reals: 0 .. 2 lengths, after the commit steps; 3 q; 4 a tolerance; from 5 on spectra and tables. The commits below
- * say how many there are. Without given values a problem counts as singular when q times the squared step of the last
- * axis isn't above the tolerance. For planes in single precision that is 1e-4, which takes q = 1 on 128 intervals for
- * 0: lower it after init.
+ * say how many there are. Without given values a problem counts as singular when q times the square of its largest step
+ * isn't above the tolerance, which init sets to 1e-10. That step is theta's on the sphere, and at least 1 where steps
+ * are free.
  *
  * Grids begin with x: u(i, j, k) is f[i + (nx+1) (j + (ny+1) k)]. Boundary values lie in the same order without the
  * coordinate that is fixed. They aren't read on periodic sides. Where sides with given values meet, the last one in the
@@ -92,8 +93,10 @@ ZELK_EXPORT void zelk_pdett_avx2__free_trig_transform(dfti_node **handle, int64_
  * is 1.
  *
  * Where a side with derivatives ends, the mean of the last value and the next one inwards counts: in two dimensions at
- * both ends, in three on the sides of x and y at both ends of z. A commit that sets up turns lengths into steps, so
- * another one of that kind needs a new init. */
+ * both ends, in three on the sides of x and y at both ends of z.
+ *
+ * A commit that sets up turns lengths into steps, and on the sphere multiplies q. Another one without an init takes a
+ * number that still stands as the last one left it for what it was before, and releases the transforms of the last. */
 #define ZELK_PDE_INIT_2D_ARGS(T)                                                                                       \
   (const T *x_lo, const T *x_hi, const T *y_lo, const T *y_hi, const int64_t *nx, const int64_t *ny,                   \
    const char *bc_letters, const T *q, int64_t *int_params, T *params, int64_t *status)

@@ -15,7 +15,7 @@ template <> struct transforms<float> {
   static constexpr auto commit = zelk_pdett_avx2_s_commit_trig_transform;
 };
 
-template <class T> bool set_up(const problem<T> &p, const transformed_axis &a) {
+template <class T> static bool set_up(const problem<T> &p, const transformed_axis &a) {
   T *const ends = p.at(a.spectrum); // stands for a line; the spectrum comes later
   auto make = [&](int64_t type, int64_t n, int block, int area, dfti_node **handle, int64_t no_init,
                   int64_t no_commit) {
@@ -42,7 +42,24 @@ template <class T> bool set_up(const problem<T> &p, const transformed_axis &a) {
   return make(1, half, a.second_block, a.second_area, a.second_handle, a.second_init_failed, a.second_commit_failed);
 }
 
-template bool set_up(const problem<float> &, const transformed_axis &);
-template bool set_up(const problem<double> &, const transformed_axis &);
+template <class T>
+bool set_up(const problem<T> &p, dfti_node **const (&cells)[2], std::span<const transformed_axis> axes) {
+  // A cell's transform is released if an earlier commit made it for these very parameters: a copy of them doesn't own
+  // it, and a cell that nobody filled may hold anything.
+  auto mark = [&](dfti_node *const *cell) { return std::bit_cast<int64_t>(*cell) ^ std::bit_cast<int64_t>(p.ints); };
+  int64_t *const kept = p.ints + kept_transforms;
+  for (int i = 0; i < 2; ++i) {
+    if (!cells[i]) continue;
+    int64_t status;
+    if (kept[i] && kept[i] == mark(cells[i])) zelk_pdett_avx2_free_trig_transform(cells[i], p.ints + 40, &status);
+    *cells[i] = nullptr;
+  }
+  const bool done = std::all_of(axes.begin(), axes.end(), [&](const transformed_axis &a) { return set_up(p, a); });
+  for (int i = 0; i < 2; ++i) kept[i] = cells[i] && *cells[i] ? mark(cells[i]) : 0;
+  return done;
+}
+
+template bool set_up(const problem<float> &, dfti_node **const (&)[2], std::span<const transformed_axis>);
+template bool set_up(const problem<double> &, dfti_node **const (&)[2], std::span<const transformed_axis>);
 
 } // namespace zelk::pde

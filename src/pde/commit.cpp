@@ -88,7 +88,7 @@ template <class T> struct box_commit {
     i[28] = i[27] + 3 * m / 4;
   }
 
-  bool set_up_axis(int transform) const {
+  transformed_axis transformed(int transform) const {
     const int axis = axis_of(transform);
     dfti_node **const handle = b.handles[transform];
     transformed_axis a = {b.kind(2 * axis), b.kind(2 * axis + 1), intervals(axis), 15, 40, 19, 80, 25, handle, handle};
@@ -103,7 +103,7 @@ template <class T> struct box_commit {
       a.first_commit_failed = transform ? 24 : 23;
       if (transform) a.second_commit_failed = 30;
     }
-    return set_up(p, a);
+    return a;
   }
 
   bool make_axis_spectrum(int transform) const {
@@ -141,9 +141,8 @@ template <class T> struct box_commit {
       report(904, ints, params);
     }
     lay_out();
-    for (int transform = 0; transform < dimensions - 1; ++transform) {
-      if (!set_up_axis(transform)) return false;
-    }
+    const transformed_axis axes[] = {transformed(0), transformed(1)};
+    if (!set_up(p, b.handles, std::span(axes, dimensions - 1))) return false;
     for (int transform = 0; transform < dimensions - 1; ++transform) {
       if (!make_axis_spectrum(transform)) return false;
     }

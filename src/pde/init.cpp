@@ -36,8 +36,9 @@ template <class T> static void init(const problem<T> &p, int dimensions, const T
     if (p.ints[4]) size -= (kinds[0] != derivative) + (kinds[1] == given); // only the points that are solved for
   }
   p.params[3] = q;
-  p.params[4] = T(dimensions == 2 && sizeof(T) == 4 ? 1e-4 : 1e-10);
+  p.params[4] = T(1e-10);
   p.ints[15] = p.ints[40] = 0; // nothing is set up
+  std::fill(p.ints + kept_numbers, p.ints + kept_end, 0);
   zelk_pdepl_pl_get_max_thread(p.ints + 24, p.result);
   p.end(0);
 }
@@ -57,6 +58,7 @@ static void release(dfti_node **handle, dfti_node **other, int64_t *ints, int64_
     *result = status_transform;
   }
   ints[0] = *result;
+  std::fill(ints + kept_transforms, ints + kept_end, 0);
 }
 
 } // namespace zelk::pde

@@ -1,9 +1,11 @@
 // A problem as its caller keeps it, and what all kinds of problems share.
 #pragma once
 
+#include <bit>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
+#include <span>
 
 #include "pde/messages.h"
 #include "zelk_avx2/pde.h"
@@ -19,6 +21,10 @@ enum status : int64_t {
 };
 
 enum side_kind : int64_t { given, derivative, periodic };
+
+// Where the integer parameters keep what the last commit did, for another one without an init: two entries for each of
+// the first four real parameters, and one for each handle. Init and free clear them.
+enum kept : int { kept_numbers = 29, kept_transforms = 37, kept_end = 39 };
 
 template <class T> struct problem {
   int64_t *ints;
@@ -40,6 +46,19 @@ template <class T> struct problem {
   }
   T *at(int64_t entry) const { return params + ints[entry] - 1; } // a place that counts from 1
 
+  // A commit replaces lengths by steps, on the sphere also q. Another one takes a number that still stands as the last
+  // one left it for what it was before.
+  T original(int i) const {
+    const int64_t *const kept = ints + kept_numbers + 2 * i;
+    return double(params[i]) == std::bit_cast<double>(kept[1]) ? T(std::bit_cast<double>(kept[0])) : params[i];
+  }
+  void replace(int i, T original, T value) const {
+    int64_t *const kept = ints + kept_numbers + 2 * i;
+    kept[0] = std::bit_cast<int64_t>(double(original));
+    kept[1] = std::bit_cast<int64_t>(double(value));
+    params[i] = value;
+  }
+
   // The digits of a commit mode switch stages off; 999 also the checks of sizes.
   bool sets_up() const { return ints[0] % 10 == 0; }
   bool folds() const { return ints[0] / 10 % 10 == 0; }
@@ -48,8 +67,9 @@ template <class T> struct problem {
 
 // Turns the length in params[i] into a step.
 template <class T> bool make_step(const problem<T> &p, int i, int64_t n, int64_t code) {
-  if (p.params[i] <= 0) return p.refuse(code); // not a NaN
-  p.params[i] /= T(n);
+  const T length = p.original(i);
+  if (length <= 0) return p.refuse(code); // not a NaN
+  p.replace(i, length, length / T(n));
   return true;
 }
 
@@ -78,6 +98,8 @@ struct transformed_axis {
   bool is_periodic() const { return lower == periodic; }
 };
 
-template <class T> bool set_up(const problem<T> &p, const transformed_axis &a);
+// Sets up all transforms of a problem in its cells, one of which may be missing.
+template <class T>
+bool set_up(const problem<T> &p, dfti_node **const (&cells)[2], std::span<const transformed_axis> axes);
 
 } // namespace zelk::pde

@@ -36,9 +36,8 @@ template <class T> static void copy_given(const box<T> &b, int dimensions) {
   }
 }
 
-// `unit` multiplies q where a problem without given values is tested for having one solution.
 template <class T, size_t n>
-static void solve(const box<T> &b, int dimensions, double unit, bool free_steps, const stage (&list)[n]) {
+static void solve(const box<T> &b, int dimensions, bool free_steps, const stage (&list)[n]) {
   const problem<T> &p = b.p;
   if (!may_solve(p, 12)) return;
   constexpr int64_t codes[] = {0, 1, 11};
@@ -62,12 +61,14 @@ static void solve(const box<T> &b, int dimensions, double unit, bool free_steps,
     ctx.handle2 = *b.handles[1];
     if constexpr (sizeof(T) == 4) ctx.reduced = p.ints[4] != 0;
   }
-  bool open = true; // no side has given values
+  bool open = true;            // no side has given values
+  double largest = free_steps; // step; free ones count as 1
   for (int axis = 0; axis < dimensions; ++axis) {
     const int64_t pair = pair_of(p.ints, 6 + 2 * axis);
     open &= pair == 3 || pair == 6;
+    largest = std::max(largest, double(p.params[axis]));
   }
-  ctx.degenerate = open && std::abs(unit * double(p.params[3])) <= double(p.params[4]);
+  ctx.degenerate = open && std::abs(largest * largest * double(p.params[3])) <= double(p.params[4]);
   run_stages(p, ctx, list);
   const int64_t rows = (b.size(1) + 1) * (dimensions == 3 ? b.size(2) + 1 : 1);
   finish(p, ctx, b.f, b.size(0) + 1, rows);
@@ -86,7 +87,7 @@ using namespace zelk::pde;
     const box<T> b = {p, f, {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi}, {x_handle}, nullptr};                            \
     using s = stages<T>;                                                                                               \
     const stage list[] = {{s::plane_x, 6, 25}, {s::plane_solve, 8, 26}, {s::plane_back, 6, 25}};                       \
-    solve(b, 2, double(params[1]) * double(params[1]), false, list);                                                   \
+    solve(b, 2, false, list);                                                                                          \
   }                                                                                                                    \
   void zelk_pdepl_avx2_##t##_helmholtz_3d ZELK_PDE_3D_ARGS(T) {                                                        \
     const problem<T> p = {int_params, params, status};                                                                 \
@@ -94,7 +95,7 @@ using namespace zelk::pde;
         p, f, {bnd_x_lo, bnd_x_hi, bnd_y_lo, bnd_y_hi, bnd_z_lo, bnd_z_hi}, {x_handle, y_handle}, nullptr};            \
     using s = stages<T>;                                                                                               \
     const stage list[] = {{s::x, 6, 31}, {s::y, 8, 31}, {s::solve, 10, 26}, {s::back_y, 8, 31}, {s::back_x, 6, 31}};   \
-    solve(b, 3, double(params[2]) * double(params[2]), false, list);                                                   \
+    solve(b, 3, false, list);                                                                                          \
   }
 SOLVE(d, double)
 SOLVE(s, float)
@@ -107,5 +108,5 @@ void zelk_pdepl_avx2_s_helmholtz_nonuniform_3d ZELK_PDE_3D_ARGS(float) {
   using s = stages<float>;
   const stage list[] = {
       {s::y, 8, 31}, {free_z, 10, 31}, {free_solve, 6, 26}, {free_back_z, 10, 31}, {s::back_y, 8, 31}};
-  solve(b, 3, 1, true, list);
+  solve(b, 3, true, list);
 }

@@ -1,5 +1,7 @@
 // Parts of a sphere: phi is transformed, and theta solved along. The core library's stages for two dimensions serve
 // phi.
+#include <algorithm>
+
 #include "core/zelk_core_pde.h"
 #include "pde/problem.h"
 #include "pde/stages.h"
@@ -8,10 +10,10 @@ namespace zelk::pde {
 
 template <class T>
 static void init(const problem<T> &p, bool ring, const T *const (&bounds)[4], int64_t np, int64_t nt, T q) {
-  const T tolerance = T(sizeof(T) == 8 ? 1e-10 : 1e-4);
+  const T pole = T(sizeof(T) == 8 ? 1e-10 : 1e-4); // how near an end must come to one
   p.end(status_running);
   p.ints[1] = p.ints[2] = p.ints[23] = 1;
-  const bool open = std::abs(*bounds[2]) > tolerance || std::abs(T(std::numbers::pi) - *bounds[3]) > tolerance;
+  const bool open = std::abs(*bounds[2]) > pole || std::abs(T(std::numbers::pi) - *bounds[3]) > pole;
   p.ints[5] = !ring || open; // 0 from pole to pole
   p.ints[12] = np;
   p.ints[13] = nt;
@@ -19,8 +21,9 @@ static void init(const problem<T> &p, bool ring, const T *const (&bounds)[4], in
   p.params[1] = *bounds[3] - *bounds[2];
   p.params[2] = *bounds[2];
   p.params[3] = q;
-  p.params[4] = tolerance;
+  p.params[4] = T(1e-10);
   p.ints[15] = p.ints[40] = 0; // nothing is set up
+  std::fill(p.ints + kept_numbers, p.ints + kept_end, 0);
   zelk_pdepl_pl_get_max_thread(p.ints + 24, p.result);
   p.end(0);
 }
@@ -63,12 +66,12 @@ template <class T> struct sphere_commit {
         ring ? periodic : given, ring ? periodic : given, np, 15, 40, 19, 80, 25, handle, second_handle};
     a.init_failed = 10023;
     a.commit_failed = 10024;
-    return set_up(p, a);
+    return set_up(p, {handle, second_handle}, std::span(&a, 1));
   }
 
   // Sines of theta, steps instead of lengths, the spectrum, and q times the squared step.
   bool make_tables() const {
-    const T start = params[2], length = (params[1] + start) - start, part = T(1) / T(nt);
+    const T start = params[2], length = (p.original(1) + start) - start, part = T(1) / T(nt);
     for (int64_t j = 0; j <= nt; ++j) p.at(17)[j] = sine(std::fma(part, length * T(j), start));
     if (!make_step(p, 0, np, 10003) || !make_step(p, 1, nt, 10004)) return false;
     const T step = params[0], unit = params[1], factor = 1 / step;
@@ -78,7 +81,8 @@ template <class T> struct sphere_commit {
       const T root = factor * ((unit + unit) * sine);
       return root * root;
     });
-    params[3] *= unit * unit;
+    const T q = p.original(3);
+    p.replace(3, q, q * (unit * unit));
     return true;
   }
 
@@ -161,7 +165,7 @@ template <class T> static void solve(const problem<T> &p, T *f, dfti_node *handl
     ctx.q_s = p.params[3];
   ctx.handle = handle;
   // An end that is no pole fixes the mean.
-  ctx.degenerate = ring && ints[5] == 0 && p.params[4] > std::abs(p.params[3]);
+  ctx.degenerate = ring && ints[5] == 0 && std::abs(p.params[3]) <= p.params[4];
   using stages = sphere_stages<T>;
   run(p, ctx, stages::forward[ring], 25);
   if (!ring || uint64_t(ints[5]) <= 1)
@@ -188,6 +192,7 @@ static void release(int64_t *ints, int64_t *result, dfti_node **handle, dfti_nod
   free(handle, 40, 10014);
   if (second_handle) free(second_handle, 80, 10032);
   *result = ints[0] = all;
+  std::fill(ints + kept_transforms, ints + kept_end, 0);
 }
 
 } // namespace zelk::pde

@@ -324,6 +324,14 @@ TEST(boxes, take_a_negative_q) {
   }
 }
 
+// This q is one of x's eigenvalues, to the last bit.
+TEST(boxes, refuse_a_q_without_a_solution) {
+  for (std::string x : {"NN", "PP"}) {
+    for (const char *y : {"NN", "PP"})
+      EXPECT_EQ(solve<double>({{4, 4}, x + y, -4, {}, false, true}).status, -100) << x << y;
+  }
+}
+
 TEST(boxes, take_another_right_hand_side) {
   for (const char *x : pairs) {
     expect_solved<double>({{6, 5}, std::string(x) + "DN", 1}, 1e-11, 3);
@@ -348,6 +356,22 @@ TEST(boxes, may_be_thin) {
         expect_solved<double>({{6, 5, 100}, x + "PP" + z, 0, {}, false, false, false, thickness}, 1e-11);
       }
     }
+  }
+  // Here q is all that keeps the mean, or just less than nothing.
+  for (std::string x : {"NN", "PP"}) {
+    for (const char *z : {"NN", "PP"}) {
+      for (double q : {1.0, -1.0}) {
+        expect_solved<double>({{8, 100}, x + z, q, {}, false, false, false, 1e-6}, 1e-11);
+        expect_solved<double>({{6, 5, 100}, x + "PP" + z, q, {}, false, false, false, 1e-6}, 1e-11);
+      }
+    }
+  }
+}
+
+// With fine steps a q of 1 adds little to the equations, but isn't nothing.
+TEST(boxes, keep_the_mean_on_fine_grids) {
+  for (const char *x : pairs) {
+    for (const char *y : pairs) expect_solved<float>({{512, 512}, std::string(x) + y, 1, {}, false, false, true}, 1e-4);
   }
 }
 

@@ -258,6 +258,54 @@ TEST(solver_calls, survive_every_failing_allocation) {
   }
 }
 
+// Without another init: the same problem, then others that the caller makes of it. Each must give what a new problem
+// gives, and hold as much memory.
+template <class T> void check_commits(kind k, const char *letters) {
+  const std::function<void(problem<T> &)> changes[] = {
+      [](auto &) {},
+      [](auto &p) { p.params[0] = 2; },
+      [k](auto &p) { p.ints[k == free_steps ? 123 : 13] = p.ints[13] = 6; },
+      [](auto &p) { p.params[0] = 2, p.params[1] = T(0.75), p.params[3] = 3; },
+  };
+  const int64_t live = zelk_core_live_blocks();
+  problem<T> again(k, letters);
+  again.ints[1] = 0;
+  EXPECT_EQ(again.commit(), 0);
+  const int64_t held = zelk_core_live_blocks();
+  for (size_t round = 0; round < std::size(changes); ++round) {
+    const std::string name = std::to_string(k) + letters + std::to_string(round);
+    problem<T> fresh(k, letters);
+    for (size_t i = 0; i <= round; ++i) changes[i](fresh);
+    EXPECT_EQ(fresh.commit(), 0) << name;
+    EXPECT_EQ(fresh.solve(), 0) << name;
+    EXPECT_EQ(fresh.free(), 0) << name;
+
+    changes[round](again);
+    problem<T> copy = again;
+    zelk_core_fail_allocation(1);
+    EXPECT_EQ(again.commit(), -1000) << name;
+    for (problem<T> *p : {&again, &copy}) {
+      p->f.assign(p->f.size(), 1);
+      EXPECT_EQ(p->commit(), 0) << name;
+      EXPECT_EQ(p->solve(), 0) << name;
+      EXPECT_EQ(p->f, fresh.f) << name;
+    }
+    EXPECT_EQ(copy.free(), 0) << name;
+    EXPECT_EQ(zelk_core_live_blocks(), held) << name;
+  }
+  EXPECT_EQ(again.free(), 0);
+  EXPECT_EQ(zelk_core_live_blocks(), live);
+}
+
+TEST(solver_calls, commit_again) {
+  for (kind k : {plane, space, free_steps, sphere, half_sphere}) {
+    for (const char *letters : {"DNPPDD", "PPNDNN"}) {
+      if (k != free_steps) check_commits<double>(k, letters);
+      check_commits<float>(k, letters);
+    }
+  }
+}
+
 // Only free steps know grids of inner points. An init that was told of one mustn't make a smaller box.
 TEST(solver_calls, take_whole_boxes_whatever_the_init_left_out) {
   problem<float> whole(space, "DNDDPP"), told(space, "DNDDPP", 8, 1, true);

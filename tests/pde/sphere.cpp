@@ -127,6 +127,9 @@ TEST(sphere, shares_its_work_among_threads) {
   EXPECT_LT(error_of<double>(parts[10], 512), 1e-4);
 }
 
+// With fine steps a q of 1 adds little to the equations, but isn't nothing.
+TEST(sphere, keeps_the_mean_on_fine_grids) { EXPECT_LT(error_of<float>(parts[1], 512), 1e-3); }
+
 TEST(sphere, takes_another_right_hand_side) {
   for (const part &p : parts) {
     if (p.q != 1) continue;
