@@ -3,7 +3,7 @@
 #pragma once
 
 #include "rounding/scaling.h"
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "storage/row_terms.h"
 
 namespace zelk::ZELK_WIDTH {
