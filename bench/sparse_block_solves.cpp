@@ -2,11 +2,8 @@
 // move.
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
+#include "core/zelk_core_handles.h"
 #include "core/zelk_core_settings.h"
-#include "zelk_avx2/sparse.h"
-
-extern "C" sparse_status zelk_core_sparse_trsv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
-                                                  void *);
 
 using namespace zelk;
 using namespace zelk::bench;

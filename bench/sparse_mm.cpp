@@ -3,6 +3,8 @@
 #include "zelk_avx2/sparse_mm.h"
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
+#include "core/zelk_core_handles.h"
+#include "core/zelk_core_settings.h"
 #include "rounding/products.h"
 
 using namespace zelk;
@@ -43,6 +45,29 @@ template <class T> static void blocks(benchmark::State &state, int64_t(*kernel) 
       arithmetic_limit<real_of<T>>(operations<T>(a.entries * size * size)));
 }
 
+// A whole product with a handle of which the lower triangle counts, or stands for the upper one, too.
+template <class T> static void triangles(benchmark::State &state,
+                                         sparse_status(*create) ZELK_SPARSE_CREATE_CSR(int32_t, sparse_handle_i4, T),
+                                         int32_t type, bool by_rows) {
+  const band<int32_t, T> a(state.range(0), 0, false, state.range(1) ? 40 << 20 : 100 << 10);
+  const int32_t m = a.rows, ld = by_rows ? n : m;
+  const auto b = buffer<T>(size_t(m) * n), c = buffer<T>(size_t(m) * n);
+  const T alpha = number<T>(0.5), beta{};
+  sparse_handle_i4 *handle;
+  create(&handle, 0, m, m, a.pointers.get(), a.pointers.get() + 1, a.columns.get(), a.values.get());
+  const double work = operations<T>(type == sparse_symmetric ? 2 * a.entries - m : a.entries);
+  zelk_core_set_threads(1);
+  race(
+      state, work,
+      [&] {
+        zelk_core_sparse_mm_i4(sparse_as_is, &alpha, handle, {type, sparse_lower, sparse_non_unit},
+                               by_rows ? sparse_row_major : sparse_column_major, b.get(), n, ld, &beta, c.get(), ld);
+      },
+      arithmetic_limit<real_of<T>>(work));
+  zelk_core_set_threads(0);
+  zelk_sparse_destroy_i4_avx2(handle);
+}
+
 #define ADD(letter, T)                                                                                                 \
   for (const bool by_rows : {true, false}) {                                                                           \
     const std::string way = by_rows ? "by_rows/" : "by_columns/";                                                      \
@@ -52,6 +77,12 @@ template <class T> static void blocks(benchmark::State &state, int64_t(*kernel) 
              by_rows)                                                                                                  \
         ->ArgNames({"length", "far"})                                                                                  \
         ->ArgsProduct({{6, 30}, {0, 1}});                                                                              \
+    for (const int32_t type : {sparse_triangular, sparse_symmetric}) {                                                 \
+      add_race(#letter + std::string(type == sparse_triangular ? "/triangular/" : "/symmetric/") + way, 8,             \
+               triangles<T>, zelk_sparse_##letter##_create_csr_i4_avx2, type, by_rows)                                 \
+          ->ArgNames({"length", "far"})                                                                                \
+          ->ArgsProduct({{6, 30}, {0, 1}});                                                                            \
+    }                                                                                                                  \
     for (const bool blocks_by_columns : {false, true}) {                                                               \
       add_race(#letter "/blocks/" + way + (blocks_by_columns ? "columns" : "rows"), 8, blocks<T>,                      \
                zelk_sparse_##letter##_bsr_ng_n_mm_rows_i4_avx2, by_rows, blocks_by_columns)                            \

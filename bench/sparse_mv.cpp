@@ -1,14 +1,10 @@
 // Products of a sparse matrix beyond the caches with a vector, against reading as many bytes as must move.
 #include "zelk_avx2/sparse_mv.h"
-#include "core/team.h"
-#include "core/zelk_core_settings.h"
-
-extern "C" sparse_status zelk_core_sparse_mv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
-                                                const void *, void *);
-extern "C" sparse_status zelk_core_sparse_mv_i8(int32_t, const void *, sparse_handle_i8 *, sparse_descr, const void *,
-                                                const void *, void *);
 #include "bench/support/band.h"
 #include "bench/support/limits.h"
+#include "core/team.h"
+#include "core/zelk_core_handles.h"
+#include "core/zelk_core_settings.h"
 
 using namespace zelk;
 using namespace zelk::bench;
@@ -39,15 +35,24 @@ template <class I, class T> static void range(benchmark::State &state, int64_t(*
       traffic_limit(traffic::reading, a.bytes()));
 }
 
+// The row of every entry, and the bytes that move with them instead of pointers.
+template <class I, class T> static std::vector<I> rows_of(const band<I, T> &a) {
+  std::vector<I> rows(a.entries);
+  for (I i = 0; i < a.rows; ++i)
+    std::fill(rows.begin() + a.pointers.get()[i], rows.begin() + a.pointers.get()[i + 1], i);
+  return rows;
+}
+template <class I, class T> static double bytes_by_coordinates(const band<I, T> &a) {
+  return a.bytes() + double(a.entries - a.rows) * sizeof(I);
+}
+
 // Entries by coordinates, row after row, on one thread.
 template <class I, class T> static void entries(benchmark::State &state, int64_t(*kernel) ZELK_SPARSE_COO_MV(I, , T),
                                                 int32_t operation, sparse_descr descr) {
   const band<I, T> a(state.range(0), 0, state.range(1));
   auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
-  std::vector<I> row_indx(a.entries);
-  for (I i = 0; i < a.rows; ++i)
-    std::fill(row_indx.begin() + a.pointers.get()[i], row_indx.begin() + a.pointers.get()[i + 1], i);
-  const double bytes = a.bytes() + double(a.entries - a.rows) * sizeof(I);
+  const std::vector<I> row_indx = rows_of(a);
+  const double bytes = bytes_by_coordinates(a);
   race(
       state, bytes,
       [&] {
@@ -69,28 +74,45 @@ template <class I, class T> static void entries(benchmark::State &state, int64_t
 template <class I> struct handles { HANDLE(sparse_handle_i4, i4) };
 template <> struct handles<int64_t> { HANDLE(sparse_handle_i8, i8) };
 
-template <class I, class T, class Create> static void product(benchmark::State &state, Create create, bool optimized) {
+// The handle goes afterwards.
+template <class I, class T>
+static void multiply(benchmark::State &state, typename handles<I>::handle *handle, I rows, double bytes) {
   using api = handles<I>;
-  const band<I, T> a(state.range(0), 0);
   const int threads = state.range(1);
-  auto x = buffer<T>(a.rows), y = buffer<T>(a.rows);
+  auto x = buffer<T>(rows), y = buffer<T>(rows);
   const T one = x.get()[0], zero = {};
-  typename api::handle *handle;
-  create(&handle, 0, a.rows, a.rows, a.pointers.get(), a.pointers.get() + 1, a.columns.get(), a.values.get());
-  const sparse_descr descr = {sparse_general, 0, 0};
-  if (optimized) {
-    api::set_memory_hint(handle, sparse_copy_arrays);
-    api::set_hint(handle, sparse_as_is, descr, 1000);
-    api::optimize(handle);
-  }
   zelk_core_set_threads(threads);
   std::vector<decltype(traffic_limit(traffic::reading, 0))> limits;
-  for (int i = 0; i < threads; ++i) limits.push_back(traffic_limit(traffic::reading, a.bytes() / threads));
+  for (int i = 0; i < threads; ++i) limits.push_back(traffic_limit(traffic::reading, bytes / threads));
   race(
-      state, a.bytes(), [&] { api::multiply(sparse_as_is, &one, handle, descr, x.get(), &zero, y.get()); },
+      state, bytes,
+      [&] {
+        api::multiply(sparse_as_is, &one, handle, {sparse_general, 0, 0}, x.get(), &zero, y.get());
+      },
       [&] { on_parts(threads, [&](int i) { limits[i](); }); });
   zelk_core_set_threads(0);
   api::destroy(handle);
+}
+
+template <class I, class T, class Create> static void product(benchmark::State &state, Create create, bool optimized) {
+  using api = handles<I>;
+  const band<I, T> a(state.range(0), 0);
+  typename api::handle *handle;
+  create(&handle, 0, a.rows, a.rows, a.pointers.get(), a.pointers.get() + 1, a.columns.get(), a.values.get());
+  if (optimized) {
+    api::set_memory_hint(handle, sparse_copy_arrays);
+    api::set_hint(handle, sparse_as_is, {sparse_general, 0, 0}, 1000);
+    api::optimize(handle);
+  }
+  multiply<I, T>(state, handle, a.rows, a.bytes());
+}
+
+template <class I, class T, class Create> static void product_by_coordinates(benchmark::State &state, Create create) {
+  const band<I, T> a(state.range(0), 0);
+  std::vector<I> row_indx = rows_of(a);
+  typename handles<I>::handle *handle;
+  create(&handle, 0, a.rows, a.rows, a.entries, row_indx.data(), a.columns.get(), a.values.get());
+  multiply<I, T>(state, handle, a.rows, bytes_by_coordinates(a));
 }
 
 template <class Run, class... Arguments> static void add_product(const std::string &name, Run run, Arguments... rest) {
@@ -124,7 +146,10 @@ constexpr sparse_descr general = {sparse_general, sparse_full, sparse_non_unit},
               zelk_sparse_##letter##_create_csr_##width##_avx2, false);                                                \
   add_product(#letter "/" #width "/optimized",                                                                         \
               product<I, T, decltype(&zelk_sparse_##letter##_create_csr_##width##_avx2)>,                              \
-              zelk_sparse_##letter##_create_csr_##width##_avx2, true);
+              zelk_sparse_##letter##_create_csr_##width##_avx2, true);                                                 \
+  add_product(#letter "/" #width "/handle_by_coordinates",                                                             \
+              product_by_coordinates<I, T, decltype(&zelk_sparse_##letter##_create_coo_##width##_avx2)>,               \
+              zelk_sparse_##letter##_create_coo_##width##_avx2);
 
 [[maybe_unused]] static const bool added = [] {
   ADD(s, float, int32_t, i4)

@@ -1,15 +1,9 @@
 // Sweeps over triangles in slices, beyond the caches, against reading as many bytes as must move.
 #include "zelk_avx2/sparse_sweeps.h"
-#include "core/team.h"
-#include "core/zelk_core_settings.h"
-
-extern "C" sparse_status zelk_core_sparse_mv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
-                                                const void *, void *);
-extern "C" sparse_status zelk_core_sparse_trsv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
-                                                  void *);
-extern "C" sparse_status zelk_core_sparse_trsm_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, int32_t,
-                                                  const void *, int32_t, int32_t, void *, int32_t);
 #include "bench/support/limits.h"
+#include "core/team.h"
+#include "core/zelk_core_handles.h"
+#include "core/zelk_core_settings.h"
 #include "rounding/products.h"
 
 using namespace zelk;

@@ -5,7 +5,7 @@
 #include "core/pde/stage.h"
 #include "core/zelk_core_dft.h"
 #include "frame/work.h"
-#include "pde/tt/passes.h"
+#include "simd/passes.h"
 #include "zelk_avx2/trans.h"
 
 namespace zelk::pde {

@@ -7,7 +7,7 @@
 #include "core/sparse/levels.h"
 #include "core/sparse/split_rows.h"
 #include "sparse/solve/blocks.h"
-#include "sparse/solve/diagonal.h"
+#include "storage/diagonal_inverse.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -9,7 +9,7 @@
 #include "core/sparse/drivers.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -7,7 +7,7 @@
 #include "frame/work.h"
 #include "simd/unrolled.h"
 #include "sparse/kernels.h"
-#include "sparse/mv/lines.h"
+#include "storage/mv_lines.h"
 
 namespace zelk::ZELK_WIDTH {
 

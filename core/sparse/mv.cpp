@@ -11,7 +11,7 @@
 #include "rounding/steps.h"
 #include "sparse/blocks/kernels.h"
 #include "sparse/kernels.h"
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 
 namespace zelk::ZELK_WIDTH {
 

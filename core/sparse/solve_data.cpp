@@ -7,7 +7,7 @@
 #include "core/sparse/split_rows.h"
 #include "core/sparse/triangles.h"
 #include "rounding/products.h"
-#include "sparse/solve/diagonal.h"
+#include "storage/diagonal_inverse.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -12,7 +12,7 @@
 #include "frame/work.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/solve/rows.h"
+#include "storage/solved_rows.h"
 
 namespace zelk::ZELK_WIDTH {
 

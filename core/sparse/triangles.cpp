@@ -8,8 +8,8 @@
 #include "core/sparse/forms.h"
 #include "core/sparse/levels.h"
 #include "rounding/steps.h"
-#include "sparse/solve/slices.h"
 #include "sparse/solve/sweeps.h"
+#include "storage/solved_slices.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -1,10 +1,7 @@
 #include <vector>
 
+#include "core/zelk_core_handles.h"
 #include "examples/tour/tour.h"
-#include "zelk_avx2/sparse.h"
-
-extern "C" sparse_status zelk_core_sparse_trsv_i4(int32_t, const void *, sparse_handle_i4 *, sparse_descr, const void *,
-                                                  void *);
 
 using namespace zelk::bench;
 

@@ -25,7 +25,7 @@ ZELK_BEGIN
  * lines, x and y from 0. Depending on the matrix and the operation a call either
  *   - finishes its own lines: y[i] := alpha·(op(A)·x)[i] + beta·y[i], and touches no other element, or
  *   - adds its lines' share of op(A)·x to a whole vector y, without alpha and beta. Calls that run at the same time
- * need a vector each, zeros at first, which the merges below bring together. sparse/mv/cases.h tells which. A
+ * need a vector each, zeros at first, which the merges below bring together. storage/mv_cases.h tells which. A
  * triangular matrix is lower or else upper, a symmetric one lower, upper or else stored whole. Of a diagonal matrix the
  * first diagonal entry of a line counts. An unknown type does nothing. Returns 0. */
 #define ZELK_SPARSE_MV_DEF(I, H, T)                                                                                    \

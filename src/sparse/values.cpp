@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "sparse/handle.h"
-#include "sparse/solve/diagonal.h"
+#include "storage/diagonal_inverse.h"
 
 namespace zelk::ZELK_WIDTH {
 

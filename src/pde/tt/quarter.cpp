@@ -5,7 +5,7 @@
 #include <numbers>
 
 #include "pde/tt/line.h"
-#include "pde/tt/passes.h"
+#include "simd/passes.h"
 
 namespace zelk::pde {
 

@@ -3,7 +3,7 @@
 //
 // A sine transform is the cosine transform of the reversed line, every second of its results negated.
 #include "pde/tt/line.h"
-#include "pde/tt/passes.h"
+#include "simd/passes.h"
 
 namespace zelk::pde {
 

@@ -1,7 +1,7 @@
 // Sine and cosine transforms over whole steps: a fold, a DFT, and running sums over its spectrum. In place, and the
 // same forward and backward.
 #include "pde/tt/line.h"
-#include "pde/tt/passes.h"
+#include "simd/passes.h"
 
 namespace zelk::pde {
 

@@ -3,8 +3,8 @@
 
 #include "rounding/scaling.h"
 #include "sparse/handle.h"
-#include "sparse/mv/cases.h"
 #include "storage/blocks.h"
+#include "storage/mv_cases.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -1,6 +1,6 @@
 // Products with a matrix in tiles of diagonals: an entry multiplies eight neighbouring elements of x.
 #include "rounding/products.h"
-#include "sparse/rows_in_registers.h"
+#include "storage/rows_in_registers.h"
 #include "zelk_avx2/sparse_esb.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,7 +1,7 @@
 // Products with a matrix in slices: the sums of a slice's rows lie side by side in registers, and every column step
 // adds an entry to each.
 #include "rounding/scaling.h"
-#include "sparse/rows_in_registers.h"
+#include "storage/rows_in_registers.h"
 #include "zelk_avx2/sparse_esb.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,8 +1,8 @@
 // Products of matrices by coordinates with a vector: all at once, or some entries into a vector of their own.
 #include "simd/unrolled.h"
-#include "sparse/mv/cases.h"
 #include "sparse/mv/positions.h"
 #include "storage/entries.h"
+#include "storage/mv_cases.h"
 #include "zelk_avx2/sparse_mv.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,7 +1,7 @@
 // Products of any matrix with a vector, straight from the arrays of a handle. One call works a range of lines.
 #include "rounding/scaling.h"
 #include "simd/unrolled.h"
-#include "sparse/mv/lines.h"
+#include "storage/mv_lines.h"
 #include "storage/short_complex_rows.h"
 #include "storage/spread_rows.h"
 #include "zelk_avx2/sparse_mv.h"

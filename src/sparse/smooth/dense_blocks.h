@@ -2,7 +2,7 @@
 // side by side in registers.
 #pragma once
 
-#include "sparse/solve/slices.h"
+#include "storage/solved_slices.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -1,5 +1,5 @@
 // Products with a matrix in the slices that solves work on: the sums of a slice's rows lie side by side in registers.
-#include "sparse/solve/slices.h"
+#include "storage/solved_slices.h"
 #include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,5 +1,5 @@
 // Solves with a triangular or diagonal CSR matrix, a row a call.
-#include "sparse/solve/rows.h"
+#include "storage/solved_rows.h"
 #include "zelk_avx2/sparse_solve.h"
 
 namespace zelk::ZELK_WIDTH {

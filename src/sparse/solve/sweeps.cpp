@@ -1,7 +1,7 @@
 // Sweeps of triangular solves over slices of 8 rows. A slice's rows lie side by side in registers: the entries outside
 // the slice are taken step by step for all of them, then row after row is solved and eliminated from the others.
 #include "simd/unrolled.h"
-#include "sparse/solve/slices.h"
+#include "storage/solved_slices.h"
 #include "zelk_avx2/sparse_sweeps.h"
 
 namespace zelk::ZELK_WIDTH {

@@ -1,8 +1,8 @@
 // Every kind of block matrix, against the dense matrix that it stands for, and what the kernels answer.
-#include "sparse/mv/cases.h"
 #include "core/zelk_core_sparse.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/blocks/kinds.h"
 
 namespace zelk::test::ZELK_WIDTH {

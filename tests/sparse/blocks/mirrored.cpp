@@ -1,5 +1,5 @@
 // Symmetric and Hermitian matrices of which one triangle counts, to the last bit against single numbers.
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"
 

@@ -1,5 +1,5 @@
 // General and triangular matrices of blocks times vectors, to the last bit against single numbers.
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"
 

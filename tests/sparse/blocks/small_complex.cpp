@@ -1,5 +1,5 @@
 // Complex matrices with blocks of size 2 and 3 times vectors, to the last bit.
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/blocks/complex_formulas.h"
 #include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"

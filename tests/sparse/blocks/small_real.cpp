@@ -1,7 +1,7 @@
 // Real matrices with blocks of size 2 and 3 times vectors, to the last bit by their formulas.
 #include <algorithm>
 
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/blocks/kinds.h"
 #include "tests/sparse/blocks/model.h"
 #include "tests/sparse/blocks/small_formulas.h"

@@ -1,7 +1,7 @@
 // Every kind of matrix, against the dense matrix that it stands for.
-#include "sparse/mv/cases.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/mv/meant.h"
 
 namespace zelk::test::ZELK_WIDTH {

@@ -4,7 +4,7 @@
 
 #include "core/zelk_core_sparse.h"
 #include "sparse/kernels.h"
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/mv/meant.h"
 #include "tests/support/stored_matrix.h"
 

@@ -1,7 +1,7 @@
 // The default kernels to the last bit: which products are fused, and in which order a line adds up.
 #include "rounding/products.h"
 #include "sparse/kernels.h"
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "tests/sparse/matrices.h"
 #include "tests/support/steps.h"
 

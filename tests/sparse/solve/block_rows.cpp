@@ -1,7 +1,7 @@
 // Kernels for single block rows: triangles to the last bit, factored blocks by their solutions.
 #include "rounding/orders.h"
 #include "sparse/solve/blocks.h"
-#include "sparse/solve/diagonal.h"
+#include "storage/diagonal_inverse.h"
 #include "tests/sparse/matrices.h"
 #include "tests/support/sums.h"
 

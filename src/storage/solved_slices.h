@@ -1,7 +1,7 @@
 // A triangular matrix in slices of 8 rows, as sweeps read it, and its rows in registers.
 #pragma once
 
-#include "sparse/rows_in_registers.h"
+#include "storage/rows_in_registers.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -2,8 +2,10 @@
 // a sum for its own element of y, or what it adds to elements anywhere. x and y point to the rows of stored column 0.
 #pragma once
 
+#include <limits>
+
 #include "rounding/scaling.h"
-#include "sparse/mv/cases.h"
+#include "storage/mv_cases.h"
 #include "storage/row_terms.h"
 
 namespace zelk::ZELK_WIDTH {
@@ -70,15 +72,6 @@ ZELK_INLINE void scale_line(const csr_row<T> &row, index_t own, int64_t count, T
 
 // ---- elements anywhere ----
 
-// Whether a case uses an entry of the line with the diagonal `own`: beside the diagonal, or anywhere.
-ZELK_INLINE bool uses_beside(mv_case me, index_t column, index_t own) {
-  return me.side == mv_side::lower ? column < own : me.side == mv_side::upper ? column > own : column != own;
-}
-ZELK_INLINE bool uses(mv_case me, index_t column, index_t own) {
-  if (me.unit) return uses_beside(me, column, own);
-  return me.side == mv_side::lower ? column <= own : me.side == mv_side::whole || column >= own;
-}
-
 template <class V, class T> ZELK_INLINE V load_value(const csr_row<T> &row, int64_t p) {
   if constexpr (sizeof(V) == sizeof(T))
     return load<V>(row.values + p);
@@ -92,10 +85,14 @@ template <class T, class V> ZELK_INLINE V add_spread(mv_case me, V y, V value, V
 
 template <class V, class T>
 ZELK_INLINE void scatter_line(mv_case me, const csr_row<T> &row, index_t own, rows_of_x<T> x, rows_of_y<T> y) {
+  using limits = std::numeric_limits<index_t>;
   const V own_x = load<V>(x.element(own, 0));
+  // The columns in use: a branch that asks where the diagonal is would guess wrong in every row of a whole matrix.
+  const index_t first = me.side == mv_side::upper ? own : limits::min();
+  const index_t last = me.side == mv_side::lower ? own : limits::max();
   for (int64_t p = row.begin; p < row.end; ++p) {
     const index_t column = row.columns[p];
-    if (!uses(me, column, own)) continue;
+    if (column < first || column > last || (me.unit && column == own)) continue;
     T *const to = y.element(column, 0);
     store(to, add_spread<T>(me, load<V>(to), load_value<V>(row, p), own_x));
   }
@@ -107,6 +104,7 @@ ZELK_INLINE void scatter_line(mv_case me, const csr_row<T> &row, index_t own, ro
 template <class V, class T>
 ZELK_INLINE void mirror_line(mv_case me, const csr_row<T> &row, index_t own, rows_of_x<T> x, rows_of_y<T> y) {
   const V own_x = load<V>(x.element(own, 0));
+  const bool is_lower = me.side == mv_side::lower;
   V sum{};
   const auto add_own = [&](V value, V other) __attribute__((always_inline)) {
     sum =
@@ -115,7 +113,7 @@ ZELK_INLINE void mirror_line(mv_case me, const csr_row<T> &row, index_t own, row
   for (int64_t p = row.begin; p < row.end; ++p) {
     const index_t column = row.columns[p];
     const V value = load_value<V>(row, p);
-    if (uses_beside(me, column, own)) {
+    if (is_lower ? column < own : column > own) {
       T *const to = y.element(column, 0);
       store(to, me.conj_spread ? conjugated_step::add<T, false>(load<V>(to), value, own_x)
                                : add_whole_product<T>(load<V>(to), own_x, value));

@@ -3,7 +3,7 @@
 
 #include "simd/split.h"
 
-namespace zelk::pde {
+namespace zelk {
 
 // The last lane first.
 template <class V> ZELK_INLINE V turned(V v) {
@@ -73,4 +73,4 @@ template <class T, class Pass> ZELK_INLINE void in_blocks(int64_t begin, int64_t
   for (; begin < end; ++begin) pass(T{}, begin);
 }
 
-} // namespace zelk::pde
+} // namespace zelk
