@@ -1,8 +1,17 @@
 // Matrices of square blocks in compressed rows, and the product of one block with its part of x.
 //
 // A line is what lies in a row in memory: a row of a row-major block, a column of a column-major one. Products go line
-// by line. Either a line's dot product with x goes onto the line's own element of y, or the line, times its own element
-// of x, goes onto all of y.
+// by line, in one of two ways:
+//
+//   block   a0 a1 a2 | b0 b1 b2 | c0 c1 c2     lines a, b, c
+//
+//   dots      y0 += a0·x0 + a1·x1 + a2·x2      a line meets all of x and goes onto its own element of y: A·x for
+//             y1 += b0·x0 + b1·x1 + b2·x2      row-major blocks, transpose(A)·x for column-major ones
+//             y2 += c0·x0 + c1·x1 + c2·x2
+//
+//   updates   y0 += a0·x0 + b0·x1 + c0·x2      a line meets its own element of x and goes onto all of y: the other two
+//             y1 += a1·x0 + b1·x1 + c1·x2      products
+//             y2 += a2·x0 + b2·x1 + c2·x2
 #pragma once
 
 #include "dense/tile.h"
@@ -57,6 +66,8 @@ template <class T> ZELK_INLINE void prefetch_behind(const T *elements, int64_t c
 
 // ---- lines as they are stored ----
 
+// Other lines, conjugated or scaled, stand with the kernels that need them and have the same two functions.
+// `fuses_last` is a matter of rounding: see straight().
 template <bool fuses_last> struct stored_lines {
   template <class T> static constexpr row_sum order() {
     if (is_complex<T>) return is_single<T> ? rounded_by_8 : rounded_by_4;
@@ -80,7 +91,7 @@ template <bool fuses_last> struct stored_lines {
   // y[i] := y[i] + line i · x
   template <class T> static void dots(const T *block, int64_t size, const T *x, T *y) {
     using E = element_register<T>;
-    const auto each = [=](const auto &add_dot) {
+    const auto each = [=](const auto &add_dot) __attribute__((always_inline)) {
       for (int64_t i = 0; i < size; ++i) store(y + i, add_dot(load<E>(y + i), block + i * size));
     };
     if (size == 4) return each([=](E sum, const T *line) { return add_short_dot<4, T>(sum, line, x); });

@@ -1,16 +1,20 @@
 // The sums of several short rows at once, one a lane, so that no branch depends on the length of a single row. They are
 // what sum_row gives, bit for bit.
 //
-//   entries as they lie      a a a a a b b c c c c c c d d d
+// Kernels call add_up_rows(), at the end. Its short_rows take 32 rows at a time that lie one behind the other, a
+// row_run, in two steps. The first goes through the entries as they lie, whatever their rows, and notes what each adds:
+// run_addends.
 //
-//   lane of row a   a a a a | a . . .
-//           row b   . . . . | b b . .
-//           row c   c c c c | c c . .
-//           row d   . . . . | d d d .
-//                   groups    single entries
+//   a0 a1 a2 a3 a4 b0 b1 c0 c1 c2 c3 c4 c5 d0 d1 d2
 //
-// Groups of four or eight are added while any row of the run has one, then the entries behind them. A dot adds -0: no
-// sum changes.
+// The second gives every row a lane and adds groups of four or eight while any row of the run has one, then the single
+// entries behind them. A dot adds -0: no sum changes.
+//
+//   lane 0   a0 a1 a2 a3 | a4 .  .
+//        1   .  .  .  .  | b0 b1 .
+//        2   c0 c1 c2 c3 | c4 c5 .
+//        3   .  .  .  .  | d0 d1 d2
+//            groups        single entries
 #pragma once
 
 #include "simd/transpose.h"
@@ -18,7 +22,12 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// Four elements of as many rows as T has lanes: lane r of column l becomes element l of row r.
+// Four elements of as many rows as T has lanes become four columns with a lane for each row.
+//
+//   row[0]  a0 a1 a2 a3      column[0]  a0 b0 c0 d0
+//   row[1]  b0 b1 b2 b3      column[1]  a1 b1 c1 d1
+//   row[2]  c0 c1 c2 c3      column[2]  a2 b2 c2 d2
+//   row[3]  d0 d1 d2 d3      column[3]  a3 b3 c3 d3
 template <class T, int rows> ZELK_INLINE void to_columns(const reg<T, 4> (&row)[rows], reg<T, rows> (&column)[4]) {
   if constexpr (rows == 8) {
 #pragma GCC unroll 4
@@ -132,7 +141,7 @@ ZELK_INLINE void walk_runs(int64_t first, int64_t last, int rows, const AtOnce &
 // What an entry adds to its row's sum: a number, two of them in turn, or a product.
 enum class addend { number, pair, product };
 
-// What the entries of a run of rows add, an item an entry. Rows then sit side by side, each in a lane.
+// What the entries of a run of rows add, an item an entry, and the sums of its rows.
 template <addend what, class T> struct run_addends {
   using V = reg<T>;
   static constexpr int width = lanes<V>, room = row_run<T>::room;
@@ -157,7 +166,7 @@ template <addend what, class T> struct run_addends {
       return rounded ? sum + first * second : fma(first, second, sum);
   }
 
-  // Those of as many rows as there are lanes, from positions `from` on, in columns.
+  // Four items of as many rows as there are lanes, from position from[r] on in lane r.
   struct columns {
     V first[4], second[4];
   };
@@ -195,12 +204,13 @@ template <addend what, class T> struct run_addends {
     using counts = reg<int32_t, width>;
     using words = words_of<V>;
     const counts at = load<counts>(run.at + from_row), length = load<counts>(run.lengths + from_row);
-    const counts grouped = length & -group;
+    const counts grouped = length & -group; // entries of each row that are in groups
     const int32_t most = int32_t(run.reach) & -group;
     int32_t from[width];
+    // Where the rows have their groups from entry p on. Rows that are through take the blank one.
     const auto place = [&](int32_t p) { store(from, grouped > p ? at + p : counts{} + blank); };
     V sum{};
-    if constexpr (step.sums == 1) {
+    if constexpr (step.sums == 1) { // a row has one sum: column after column goes onto those of all
       if constexpr (sizeof...(start) > 0) sum = (start, ...);
       for (int32_t p = 0; p < most; p += group) {
         place(p);
@@ -209,25 +219,29 @@ template <addend what, class T> struct run_addends {
         for (int l = 0; l < 4; ++l) sum = add<step.rounded>(sum, c.first[l], c.second[l]);
       }
     } else {
-      partial_sums<T, group> lane[width];
+      // A row has a sum for each entry of a group, and adds groups as they lie. When four sums of each row are left,
+      // they are turned:
+      //
+      //   row[0]  a0+a4 a1+a5 a2+a6 a3+a7      column[0]  a0+a4 b0+b4 c0+c4 d0+d4
+      partial_sums<T, group> row[width];
 #pragma GCC unroll 8
-      for (auto &l : lane) l.clear();
-      using G = std::remove_reference_t<decltype(lane[0].at[0])>;
+      for (auto &r : row) r.clear();
+      using G = std::remove_reference_t<decltype(row[0].at[0])>;
       for (int32_t p = 0; p < most; p += group) {
         place(p);
 #pragma GCC unroll 8
         for (int r = 0; r < width; ++r) {
           const T *a = first + from[r], *b = what == addend::number ? a : second + from[r];
 #pragma GCC unroll 2
-          for (G &l : lane[r].at) {
-            l = add<step.rounded>(l, load<G>(a), load<G>(b));
+          for (G &own : row[r].at) {
+            own = add<step.rounded>(own, load<G>(a), load<G>(b));
             a += lanes<G>, b += lanes<G>;
           }
         }
       }
       reg<T, 4> four[width];
 #pragma GCC unroll 8
-      for (int r = 0; r < width; ++r) four[r] = lane[r].template met<meeting::halves, 4>().at[0];
+      for (int r = 0; r < width; ++r) four[r] = row[r].template met<meeting::halves, 4>().at[0];
       V column[4];
       to_columns<T, width>(four, column);
       constexpr sum_stage last = how.stages[how.count() - 1];
@@ -237,7 +251,7 @@ template <addend what, class T> struct run_addends {
         sum = __builtin_convertvector(grouped, words) > 0 ? (start + ... + sum) : (start, ...);
     }
 
-    // the single entries
+    // The single entries, column after column, too. Rows that have no more of them add nothing.
     const words left = __builtin_convertvector(length - grouped, words);
     V own{};
     V &to = rest.goes == rest_place::apart ? own : sum;

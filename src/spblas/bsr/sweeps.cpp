@@ -53,12 +53,17 @@ template <class T> struct blocks_of_row {
 };
 
 // Takes blocks of a row, times several vectors whose elements lie side by side, from the row's part of x. Or each, if
-// they are transposed, from that of its column. For real types.
-template <class T> static void take_together(const sweep<T> &s, const blocks_of_row<T> &block, bool transposes,
+// they are transposed, from that of its column. Returns false, with nothing done, where single blocks are faster: with
+// complex vectors, and with just as many as fill a register.
+template <class T> static bool take_together(const sweep<T> &s, const blocks_of_row<T> &block, bool transposes,
                                              int64_t row, int64_t begin, int64_t end) {
-  for (int64_t p = begin; p < end; ++p) block(p); // to have them fetched
-  const block_product<T, layout::row_major> all{s.a, {s.x, s.ld}, {s.x, s.ld, 0, s.count}};
-  add_blocks<term::fused, false>(all, T(-1), transposes, row, begin, end);
+  if constexpr (!is_complex<T>) {
+    if (s.count == lanes<reg<T>>) return false;
+    for (int64_t p = begin; p < end; ++p) block(p); // to have them fetched
+    const block_product<T, layout::row_major> all{s.a, {s.x, s.ld}, {s.x, s.ld, 0, s.count}};
+    add_blocks<term::fused, false>(all, T(-1), transposes, row, begin, end);
+  }
+  return !is_complex<T>;
 }
 
 // Takes B·x from y for `count` vectors, whose elements lie side by side. Every product is subtracted at once, those of
@@ -246,9 +251,7 @@ template <int base, class T> static void sweep_by_rows(const sweep<T> &s) {
       const inside how = !has_sums ? inside::in_turn : base == 1 && is_complex<T> ? inside::by_4 : inside::by_lanes;
       solve_inside<subtracted<rounded_reals>, false>(s, block(row.diagonal), how, false, own_x);
     } else {
-      if constexpr (!is_complex<T>) {
-        take_together(s, block, false, i, begin, end);
-      } else {
+      if (!take_together(s, block, false, i, begin, end)) {
         for (int64_t p = begin; p < end; ++p)
           take_side_by_side<subtracted<plain_step>>(block(p), false, s.x + s.a.column(p) * s.a.size * s.ld, own_x, s.ld,
                                                     s.count);
@@ -278,11 +281,8 @@ template <int base, bool conjugates, class T> static void sweep_by_columns(const
     const blocks_of_row<T> block(s, i, base == 0);
     if (row.diagonal != row.behind) solve_inside<Step, conjugates>(s, block(row.diagonal), how, s.count != 1, own_x);
     const int64_t begin = s.is_forward ? row.behind : row.begin, end = s.is_forward ? row.end : row.diagonal;
-    if constexpr (base == 0 && !is_complex<T>) {
-      if (s.count != 1 && !last_first) {
-        take_together(s, block, true, i, begin, end);
-        continue;
-      }
+    if constexpr (base == 0) {
+      if (s.count != 1 && !last_first && take_together(s, block, true, i, begin, end)) continue;
     }
     const auto take = [&]<int known>() __attribute__((always_inline)) {
       for (int64_t n = 0; n < end - begin; ++n) {

@@ -30,7 +30,7 @@ template <class T> struct placed_vectors {
 template <class T> void check_sweep(int base, void(*kernel) ZELK_BSR_GAUSS_ARGS(index_t, T), way how) {
   for (int64_t size : {1, 3, 5, 7, 8, 65}) {
     for (int choice = 0; choice < 4; ++choice) {
-      for (int64_t vectors : {1, 6}) {
+      for (int64_t vectors : {1, 6, int(32 / sizeof(T))}) { // the last ones fill a register
         SCOPED_TRACE(testing::Message() << size << " " << choice << " " << vectors);
         const index_t forward = choice % 2, nonunit = choice / 2, rows = 4, count = vectors, lb = size, shift = 2;
         stored_blocks<T> a = draw_blocks<T>({rows, size, base, shift, false, true});
