@@ -66,6 +66,16 @@ TEST(memory, many_threads_keep_a_bounded_share) {
   }
   all_released.arrive_and_wait();
   EXPECT_LE(mallinfo2().hblkhd, before + (520 << 20));
+  // A forked child has none of these threads, and a share of its own.
+  const pid_t child = fork();
+  if (child == 0) {
+    const size_t at_first = mallinfo2().hblkhd;
+    zelk_serv_deallocate(zelk_serv_allocate(60 << 20, 64));
+    _exit(mallinfo2().hblkhd > at_first ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
   measured.arrive_and_wait();
   for (std::thread &thread : team) thread.join();
   EXPECT_LE(mallinfo2().hblkhd, before);
