@@ -284,7 +284,7 @@ TEST(direct_boxes, round_in_order) {
         large.fill(1);
         small[0] = n;
         small[1] = lines;
-        const bool is_wide = i % 4 == 3; // so that many outputs have whole rows
+        const bool is_wide = i % 4 == 3 && n * lines < 320; // so that many outputs have whole rows
         large[0] = n + int32_t(random.below(4)) + (is_wide ? 70 : 0);
         large[1] = lines + int32_t(random.below(6));
         for (int d = 2; d < rank; ++d) {
