@@ -67,11 +67,11 @@ static void *reuse(size_t bytes, size_t alignment) {
 static void release(void *block) {
   const size_t size = keeps ? size_of(block) : 0;
   if (size >= large && size <= largest) {
-    const size_t older = size_of(kept[1]); // gives way
+    const size_t older = kept[0] ? size_of(kept[1]) : 0; // gives way
     if ((bytes_kept += size) <= most_kept + older) {
       at_the_end.armed = true; // its first use registers the destructor
       std::swap(block, kept[0]);
-      std::swap(block, kept[1]);
+      if (block) std::swap(block, kept[1]);
       bytes_kept -= older;
     } else {
       bytes_kept -= size;
