@@ -1,5 +1,6 @@
 // The allocator: aligned blocks, counted, with failures on demand. All pairs of functions share one heap.
 #include <malloc.h>
+#include <pthread.h>
 #include <sys/mman.h>
 
 #include <atomic>
@@ -48,6 +49,10 @@ static thread_local struct last_release {
   }
 } at_the_end;
 
+// Only the thread that forked lives on in the child, and what the others kept is out of reach there.
+static void count_own() { bytes_kept = size_of(kept[0]) + size_of(kept[1]); }
+[[maybe_unused]] static const int registered = pthread_atfork(nullptr, nullptr, count_own);
+
 static void *reuse(size_t bytes, size_t alignment) {
   if (bytes < large) return nullptr;
   for (void *&place : kept) {
@@ -61,12 +66,16 @@ static void *reuse(size_t bytes, size_t alignment) {
 }
 static void release(void *block) {
   const size_t size = keeps ? size_of(block) : 0;
-  if (size >= large && size <= largest && bytes_kept + size <= most_kept) {
-    at_the_end.armed = true; // its first use registers the destructor
-    bytes_kept += size;
-    std::swap(block, kept[0]);
-    std::swap(block, kept[1]);
-    bytes_kept -= size_of(block);
+  if (size >= large && size <= largest) {
+    const size_t older = kept[0] ? size_of(kept[1]) : 0; // gives way
+    if ((bytes_kept += size) <= most_kept + older) {
+      at_the_end.armed = true; // its first use registers the destructor
+      std::swap(block, kept[0]);
+      if (block) std::swap(block, kept[1]);
+      bytes_kept -= older;
+    } else {
+      bytes_kept -= size;
+    }
   }
   std::free(block);
 }

@@ -17,7 +17,7 @@ static void eliminate(const tridiagonal &t, T *f, int64_t step, const double *mo
   const int64_t last = ring ? t.size - 1 : t.size; // rows before it are eliminated
   double *const ratios = strips, *const values = ratios + t.size * together, *const rings = values + t.size * together;
   V mode[n], link_value[n] = {}, factor[n] = {}, excess[n] = {}, to_last[n], last_pivot[n], last_value[n];
-  double finite[together];
+  double finite[together]; // infinity times a factor of 0 would be NaN
   for (int i = 0; i < together; ++i) finite[i] = std::min(modes[i], 1e200);
   for (int i = 0; i < n; ++i) mode[i] = load<V>(finite + i * lanes<V>);
   if constexpr (ring) {

@@ -284,8 +284,8 @@ TEST(direct_boxes, round_in_order) {
         large.fill(1);
         small[0] = n;
         small[1] = lines;
-        const bool is_wide = i % 4 == 3 && n < 40; // so that many outputs have whole rows
-        large[0] = n + int32_t(random.below(4)) + (is_wide ? 40 : 0);
+        const bool is_wide = i % 4 == 3 && n * lines < 320; // so that many outputs have whole rows
+        large[0] = n + int32_t(random.below(4)) + (is_wide ? 70 : 0);
         large[1] = lines + int32_t(random.below(6));
         for (int d = 2; d < rank; ++d) {
           small[d] = 1 + int32_t(random.below(3));
@@ -309,7 +309,7 @@ TEST(direct_boxes, round_in_order) {
         }
         what.z.rank = rank;
         for (int d = 0; d < rank; ++d)
-          choose(random, what, d, d == 0 ? (is_wide ? 50 : 4) : d == 1 ? 3 + int32_t(random.below(4)) : 2);
+          choose(random, what, d, d == 0 ? (is_wide ? 80 : 4) : d == 1 ? 3 + int32_t(random.below(4)) : 2);
         what.z = dense(rank, what.z.size);
         SCOPED_TRACE(testing::Message() << n << " by " << lines << ", case " << i << ", x stride " << what.x.stride[0]
                                         << " " << what.x.stride[1] << ", y stride " << what.y.stride[0] << " "

@@ -51,7 +51,9 @@ template <class T> std::vector<T> telling_numbers(size_t n, uint64_t seed, bool 
   std::vector<T> all = rough_numbers<T>(n, seed);
   if (!zeros) return all;
   random_source random(seed);
-  for (T &x : all) x = make<T>([&] { return random.below(4) ? -0.0 : random.below(2) ? 0.0 : 1.0; });
+  // The last one's products are too small for anything but a zero with their sign.
+  const double some[] = {0, 1, sizeof(real_of<T>) == 4 ? -1e-30 : -1e-200};
+  for (T &x : all) x = make<T>([&] { return random.below(4) ? -0.0 : some[random.below(3)]; });
   return all;
 }
 

@@ -51,6 +51,14 @@ TEST(memory, small_arrays_hold_no_large_blocks) {
 }
 
 #ifndef __SANITIZE_ADDRESS__
+TEST(memory, a_block_that_serves_again_drives_out_no_other) {
+  void *const blocks[] = {zelk_serv_allocate(40 << 20, 64), zelk_serv_allocate(60 << 20, 64)};
+  for (void *block : blocks) zelk_serv_deallocate(block);
+  const size_t both = mallinfo2().hblkhd;
+  zelk_serv_deallocate(zelk_serv_allocate(60 << 20, 64));
+  EXPECT_EQ(mallinfo2().hblkhd, both);
+}
+
 TEST(memory, many_threads_keep_a_bounded_share) {
   constexpr int threads = 20;
   const size_t before = mallinfo2().hblkhd;
@@ -66,6 +74,18 @@ TEST(memory, many_threads_keep_a_bounded_share) {
   }
   all_released.arrive_and_wait();
   EXPECT_LE(mallinfo2().hblkhd, before + (520 << 20));
+  // A forked child has none of these threads, and a share of its own.
+  const pid_t child = fork();
+  if (child == 0) {
+    std::thread([] {
+      const size_t at_first = mallinfo2().hblkhd;
+      zelk_serv_deallocate(zelk_serv_allocate(60 << 20, 64));
+      _exit(mallinfo2().hblkhd > at_first ? 0 : 1);
+    }).join();
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
   measured.arrive_and_wait();
   for (std::thread &thread : team) thread.join();
   EXPECT_LE(mallinfo2().hblkhd, before);

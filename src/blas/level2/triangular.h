@@ -209,22 +209,17 @@ void apply_columns(int64_t m, int64_t n, int64_t offset, const columns<const T> 
   if (n > 0) apply_strip<use, 0>(m, j, n, a.from(0, j), x);
 }
 
-template <class T>
-using triangle_work = void (*)(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x);
-
 } // namespace detail
 
 // The columns offset to offset + n - 1 of a triangle of order m, with all their rows.
 template <bool solves, class T>
 void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
   if (m < 1) return;
-  static constexpr auto members =
-      table_of < is_complex<T>
-          ? 12
-          : 8 > ([]<int i>() {
-              return detail::apply_columns<triangle_use{solves, i % 2 != 0, i / 2 % 2 != 0, transposition(i / 4)}, T>;
-            });
-  members[int(use.op) * 4 + use.unit * 2 + use.upper](m, n, offset, a, x);
+  constexpr int members = is_complex<T> ? 12 : 8;
+  static constexpr auto routines = table_of<members>([]<int i>() {
+    return detail::apply_columns<triangle_use{solves, i % 2 != 0, i / 2 % 2 != 0, transposition(i / 4)}, T>;
+  });
+  routines[int(use.op) * 4 + use.unit * 2 + use.upper](m, n, offset, a, x);
 }
 
 // The whole operation on a caller's vector.

@@ -106,8 +106,9 @@ template <class T, class S, conv_rows how> struct box_sums {
 
   // The same for many outputs that follow each other along the first dimension, all of them with whole rows.
   using numbers = lane_sums<S>;
-  static constexpr int w = lanes<numbers>, many = is_complex<T> ? 1 : 2;
-  template <bool is_short> bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
+  static constexpr int w = lanes<numbers>;
+  template <int many, bool is_short>
+  bool fours_in_lanes(const conv_window &window, int64_t k, int64_t outputs, T *to) const {
     constexpr int size = many * w;
     if (outputs < size) return false;
     four_windows all = clip_four(window, k);
@@ -128,7 +129,7 @@ template <class T, class S, conv_rows how> struct box_sums {
       for (int q = 0; q < 4; ++q) {
         conv_window &own = all.each[q];
         const bool has_own = !all.has_joint || own.begin[1] < all.joint.begin[1] || own.end[1] > all.joint.end[1];
-#pragma GCC unroll 2
+#pragma GCC unroll 8
         for (int r = 0; r < many; ++r) {
           numbers sum = sums[q].of[r];
           if (has_own) {
@@ -152,10 +153,21 @@ template <class T, class S, conv_rows how> struct box_sums {
   }
 
   // The same for outputs of four lines or one. False if they are too few.
-  bool in_lanes(const conv_window &window, int64_t j, bool is_four, int64_t outputs, T *to) const {
+  bool in_lanes(conv_window window, int64_t j, bool is_four, int64_t outputs, T *to) const {
     if (!is_four) return outputs_in_lanes(window, outputs, to);
-    if (a.size[0] < w) return fours_in_lanes<true>(window, j, outputs, to);
-    return fours_in_lanes<false>(window, j, outputs, to);
+    constexpr int some = is_complex<T> ? 1 : 2, many = !is_complex<T> ? 7 : sizeof(S) == 8 ? 3 : 1;
+    if (a.size[0] < w) return fours_in_lanes<some, true>(window, j, outputs, to);
+    // Long rows are worth large tiles. What these leave goes into small ones.
+    if (a.size[0] >= 4 * w && outputs >= many * w) {
+      const int64_t whole = outputs - outputs % (many * w);
+      fours_in_lanes<many, false>(window, j, whole, to);
+      if (whole == outputs) return true;
+      const int64_t next = std::min(whole, outputs - some * w);
+      window.from[0] += next;
+      to += next * z.step[0];
+      outputs -= next;
+    }
+    return fours_in_lanes<some, false>(window, j, outputs, to);
   }
 
   // Outputs of the plane at `index`.

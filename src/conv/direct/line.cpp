@@ -109,7 +109,12 @@ template <class T, class S, bool dense, bool convolves> struct line_sums {
       abreast<lane_sums<S>, many> sums[1] = {};
       add_row<is_short>(sums, a, b + k, 0, na);
 #pragma GCC unroll 8
-      for (int r = 0; r < many; ++r) store_outputs(to + (k + r * w) * step, step, plus(lane_sums<S>{}, sums[0].of[r]));
+      for (int r = 0; r < many; ++r) {
+        // Other outputs add their heads and tails, and even if these are 0, make 0 of -0. That is all that remains of
+        // negative products too small for S, which widened ones never are.
+        const auto sum = widens ? sums[0].of[r] : plus(lane_sums<S>{}, sums[0].of[r]);
+        store_outputs(to + (k + r * w) * step, step, sum);
+      }
     }
     return true;
   }

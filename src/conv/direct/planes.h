@@ -36,7 +36,7 @@ template <class Row> struct endless_row {
   }
 };
 
-// Sums of planes. N holds the sum of an output, or those of many, whose rows are shorter than endless ones.
+// Sums of planes. N holds the sum of an output, or those of many that follow each other and have dense rows.
 template <class T, class S, conv_rows how, class N> struct plane_sums {
   using plane = conv_plane<T, S, how>;
   static constexpr bool dense = how == conv_rows::dense, widens = !std::is_same_v<T, S>;
@@ -172,6 +172,11 @@ template <class T, class S, conv_rows how, class N> struct plane_sums {
   }
   template <row_sum order> static N long_rows(const plane &p) {
     if constexpr (!has_one_output) {
+      if (p.length == endless) {
+        const auto terms = one_at_a_time<N>(
+            [&p](N &to, int64_t j, bool rounded) { to = add(to, term(p, j / endless, j % endless), rounded); });
+        return sum_row<order>(0, p.rows * endless, terms);
+      }
       N sum{};
       for (int64_t i = 0; i < p.rows; ++i) {
         const auto terms =
@@ -194,7 +199,7 @@ template <class T, class S, conv_rows how, class N> struct plane_sums {
   static N sum(const plane &p) {
     if constexpr (is_complex<T>) {
       if (p.length <= 4) return few_complex(p);
-      if constexpr (dense && has_one_output && sizeof(T) == 8) {
+      if constexpr (dense && sizeof(T) == 8) {
         if (p.length == endless) return long_lanes(p);
       }
     } else {
