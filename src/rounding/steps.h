@@ -80,21 +80,6 @@ struct conjugated_step {
   }
 };
 
-// a·b - c in the real parts and a·b + c in the imaginary ones, or the other way round, rounded once.
-template <bool real_subtracts, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
-#define ZELK_ALTERNATING(bits, type)                                                                                   \
-  V(real_subtracts ? _mm##bits##_fmaddsub_p##type(a, b, c) : _mm##bits##_fmsubadd_p##type(a, b, c))
-  if constexpr (sizeof(V) == 32 && lanes<V> == 4)
-    return ZELK_ALTERNATING(256, d);
-  else if constexpr (sizeof(V) == 32)
-    return ZELK_ALTERNATING(256, s);
-  else if constexpr (lanes<V> == 2)
-    return ZELK_ALTERNATING(, d);
-  else
-    return ZELK_ALTERNATING(, s);
-#undef ZELK_ALTERNATING
-}
-
 // What a step adds to a register's sums, one after the other.
 template <class V> struct two_addends { V first, last; };
 
