@@ -4,7 +4,7 @@
 //                                  real part              imaginary part
 //   plain_step                     s + rr - ii            s + ir + ri
 //   difference_step                s + [rr - [ii]]        s + ir + ri
-//   split_step                     s + rr - [ii]          s + ir + [ri]
+//   half_fused_step                s + rr - [ii]          s + ir + [ri]
 //   half_whole_step                s + rr - [ii]          s + [ri + [ir]]
 //   whole_product_step             s + [rr - [ii]]        s + [ir + [ri]]
 //   crossed_step                   s + [[rr] - ii]        s + [[ir] + ri]
@@ -301,7 +301,7 @@ template <class T, bool conjugates = false, register_type V> ZELK_INLINE V add_r
 }
 
 // Adds a·x as add_half_fused(), the real part of x fused, or conj(a)·x as add_conjugate().
-template <bool conjugates> struct split_step {
+template <bool conjugates> struct half_fused_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     return conjugates ? add_conjugate<T>(sum, a, x) : add_half_fused<T>(sum, x, a);
   }
