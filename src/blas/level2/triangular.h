@@ -124,7 +124,7 @@ template <triangle_use use, class T> ZELK_INLINE void multiply_own_rows(const co
         sum[r] = plain_step::add<T, false>(sum[r], by, load<V>(column));
       } else {
         const __m256i mask = use.upper ? lane_mask<R>(split) : ~lane_mask<R>(split);
-        const V next = plain_step::add<T, false>(sum[r], by, load_lanes<V>(column, mask));
+        const V next = plain_step::add<T, false>(sum[r], by, load_masked<V>(column, mask));
         sum[r] = decltype(next < next)(mask) ? next : sum[r];
       }
     }
@@ -209,21 +209,16 @@ void apply_columns(int64_t m, int64_t n, int64_t offset, const columns<const T> 
   if (n > 0) apply_strip<use, 0>(m, j, n, a.from(0, j), x);
 }
 
-template <class T>
-using triangle_work = void (*)(int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x);
-
 } // namespace detail
 
 // The columns offset to offset + n - 1 of a triangle of order m, with all their rows.
 template <bool solves, class T>
 void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
   if (m < 1) return;
-  static constexpr auto members =
-      table_of < is_complex<T>
-          ? 12
-          : 8 > ([]<int i>() {
-              return detail::apply_columns<triangle_use{solves, i % 2 != 0, i / 2 % 2 != 0, transposition(i / 4)}, T>;
-            });
+  constexpr int count = is_complex<T> ? 12 : 8;
+  static constexpr auto members = table_of<count>([]<int i>() {
+    return detail::apply_columns<triangle_use{solves, i % 2 != 0, i / 2 % 2 != 0, transposition(i / 4)}, T>;
+  });
   members[int(use.op) * 4 + use.unit * 2 + use.upper](m, n, offset, a, x);
 }
 
