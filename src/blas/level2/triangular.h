@@ -215,11 +215,11 @@ void apply_columns(int64_t m, int64_t n, int64_t offset, const columns<const T> 
 template <bool solves, class T>
 void apply_triangle(triangle_use use, int64_t m, int64_t n, int64_t offset, const columns<const T> &a, T *x) {
   if (m < 1) return;
-  constexpr int count = is_complex<T> ? 12 : 8;
-  static constexpr auto members = table_of<count>([]<int i>() {
+  constexpr int members = is_complex<T> ? 12 : 8;
+  static constexpr auto routines = table_of<members>([]<int i>() {
     return detail::apply_columns<triangle_use{solves, i % 2 != 0, i / 2 % 2 != 0, transposition(i / 4)}, T>;
   });
-  members[int(use.op) * 4 + use.unit * 2 + use.upper](m, n, offset, a, x);
+  routines[int(use.op) * 4 + use.unit * 2 + use.upper](m, n, offset, a, x);
 }
 
 // The whole operation on a caller's vector.
