@@ -67,4 +67,6 @@ template <class T> struct running_sum {
   }
 };
 
+// A pass goes through the elements by each_register(), which has it run for numbers and for registers of them.
+
 } // namespace zelk::pde
