@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "dense/vectors.h"
+#include "frame/text.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/split.h"
@@ -11,7 +12,7 @@ namespace zelk {
 
 // Calls body(j, first, count) for the panel's columns, the outermost first, with the rows beside the diagonal.
 template <class Body> static void each_column(char uplo, int64_t n, int64_t width, const Body &body) {
-  const bool upper = (uplo & ~0x20) == 'U';
+  const bool upper = is_letter(uplo, 'U');
   for (int64_t step = 0; step < std::min(width, n); ++step) {
     const int64_t j = upper ? n - 1 - step : step;
     body(j, upper ? 0 : j + 1, n - 1 - step, upper);
@@ -199,7 +200,7 @@ void zelk_lapack_ps_avx2_cspr(const char *uplo, const int64_t *n, const zelk_com
   using T = zelk_complex_float;
   const T scale = load<T>(alpha);
   if (*n <= 0 || is_zero(scale)) return;
-  const bool upper = (*uplo & ~0x20) == 'U';
+  const bool upper = is_letter(uplo, 'U');
   const T *first = first_element(x, *n, *incx);
   for (int64_t j = 0; j < *n; ++j) {
     const int64_t from = upper ? 0 : j, count = upper ? j + 1 : *n - j;
