@@ -82,7 +82,7 @@ static void dense(benchmark::State &state, void(*kernel) ZELK_BSR_MM_SHORT_ARGS(
 }
 
 template <class Run, class Kernel> static void add(const std::string &name, Run run, Kernel kernel, int base) {
-  add_race(name, 8, run, kernel, base)->ArgName("size")->Args({2})->Args({3})->Args({4})->Args({6})->Args({8})->Args({13});
+  add_race(name, 8, run, kernel, base)->ArgName("size")->ArgsProduct({{2, 3, 4, 6, 8, 13}});
 }
 
 #define ADD(run, T, name, base) add(#name, run<T>, zelk_spblas_lp64_avx2_##name, base);

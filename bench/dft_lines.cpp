@@ -14,7 +14,10 @@ template <class T> static void lines_through_buffer(benchmark::State &state) {
   dft::line_buffer block;
   const double bytes = 2.0 * sizeof(T) * n * count;
   race(
-      state, bytes, [&] { run_lines(block, {nothing, nullptr, nullptr}, count, columns); },
+      state, bytes,
+      [&] {
+        run_lines(block, {nothing, nullptr, nullptr}, count, columns);
+      },
       traffic_limit(traffic::updating, bytes));
 }
 

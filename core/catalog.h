@@ -1,3 +1,4 @@
+// The texts of all messages, by their numbers.
 #pragma once
 
 #include <cstdint>

@@ -75,7 +75,7 @@ template <class T> struct line_transform {
     const int64_t n = a.n, m = n / 2;
     const packed p = halves();
     const T scale = T(1) / T(n);
-    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
+    each_register<T>(0, m, [&]<class V>(V, int64_t j) {
       const split<V> both = load_pairs<V>(x + 2 * j);
       store(p.even + j, scale * both.re);
       store(p.odd + j, scale * both.im);
@@ -83,7 +83,7 @@ template <class T> struct line_transform {
     const int64_t status = use::dft(&handle, p.even) | use::dft(&handle, p.odd);
     x[0] = p.even[0] + p.odd[0];
     x[m] = p.even[0] - p.odd[0];
-    in_blocks<T>(1, (m + 1) / 2, [&]<class V>(V, int64_t k) {
+    each_register<T>(1, (m + 1) / 2, [&]<class V>(V, int64_t k) {
       const split<V> table = load_pairs<V>(params + 2 * k), u = load_pairs<V>(p.even_pairs + 2 * k),
                      v = load_pairs<V>(p.odd_pairs + 2 * k);
       const V re = v.re * table.re + v.im * table.im, im = v.im * table.re - v.re * table.im;
@@ -104,7 +104,7 @@ template <class T> struct line_transform {
     const packed p = halves();
     p.even[0] = x[0] + x[m];
     p.odd[0] = x[0] - x[m];
-    in_blocks<T>(1, (m + 1) / 2, [&]<class V>(V, int64_t k) {
+    each_register<T>(1, (m + 1) / 2, [&]<class V>(V, int64_t k) {
       const split<V> table = load_pairs<V>(params + 2 * k);
       const V re = load<V>(x + k), im = load_back<V>(x + n - k);
       const V other_re = load_back<V>(x + m - k), other_im = load<V>(x + m + k);
@@ -117,7 +117,8 @@ template <class T> struct line_transform {
       p.odd[1] = -2 * x[n - m / 2];
     }
     const int64_t status = use::inverse_dft(&handle, p.even) | use::inverse_dft(&handle, p.odd);
-    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) { store_pairs(x + 2 * j, load<V>(p.even + j), load<V>(p.odd + j)); });
+    each_register<T>(0, m,
+                     [&]<class V>(V, int64_t j) { store_pairs(x + 2 * j, load<V>(p.even + j), load<V>(p.odd + j)); });
     return status;
   }
 

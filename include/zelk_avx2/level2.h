@@ -264,8 +264,8 @@ ZELK_EXPORT void zelk_blas_avx2_xztpsv_kernel ZELK_TRMV_KERNEL_ARGS(zelk_complex
 /* ---- band matrices ----
  *
  * A general band matrix has kl diagonals below the main one and ku above it: element (i, j) lies at
- * a[ku + i - j + j * lda]. A triangle has k diagonals beside the main one: element (i, j) lies at a[k + i - j + j * lda]
- * of an upper triangle, at a[i - j + j * lda] of a lower one. The corners that the diagonals don't reach aren't read.
+ * a[ku + i - j + j * lda]. A triangle has k diagonals beside the main one: element (i, j) of an upper one lies at
+ * a[k + i - j + j * lda], of a lower one at a[i - j + j * lda]. The corners that the diagonals don't reach aren't read.
  *
  * For complex matrices `trans` "N" and "T" name A and its transpose, any other letter the conjugate transpose. `diag`
  * "N" means a diagonal that is read, any other letter one of ones. Nothing is copied or allocated. Contiguous vectors

@@ -74,8 +74,8 @@ ZELK_SPBLAS_BOTH(zelk_internal_zcsrcsc, ZELK_SPBLAS_COLUMNS_ARGS, zelk_complex_d
  *           to diagonals: between -10 and 10 the caller names them in distance and idiag. Otherwise all that hold an
  *           entry are chosen, the fullest first, the lower of equal ones first. Multiples of 10 drop the entries on no
  *           diagonal, else the remainder takes them; it may lie in the matrix's own arrays.
- * info is -1 when work memory was refused; from diagonals, the row, counted from 1, in which positions grow beyond their
- * integers. Otherwise it is left as it was. */
+ * info is -1 when work memory was refused; from diagonals, the row, counted from 1, in which positions grow beyond
+ * their integers. Otherwise it is left as it was. */
 #define ZELK_SPBLAS_DIAGONALS_ARGS(I, T)                                                                               \
   (const I *job, const I *n, T *acsr, I *ja, I *ia, T *adia, const I *lval, I *distance, I *idiag, T *acsr_rem,        \
    I *ja_rem, I *ia_rem, I *info)

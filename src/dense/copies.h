@@ -16,13 +16,6 @@ template <class T> struct strided {
   int64_t line, step; // from line to line, and from element to element within one
 
   strided(T *p, int64_t line, int64_t step = 1) : p(p), line(line * sizeof(T)), step(step * sizeof(T)) {}
-  // Strides that count real numbers.
-  static strided in_reals(T *p, int64_t line, int64_t step) {
-    strided m(p, 0);
-    m.line = line * sizeof(real_of<std::remove_const_t<T>>);
-    m.step = step * sizeof(real_of<std::remove_const_t<T>>);
-    return m;
-  }
   template <class U>
   requires(!std::is_same_v<U, T> && std::is_same_v<const U, T>) strided(const strided<U> &other)
       : p(other.p), line(other.line), step(other.step) {}

@@ -4,12 +4,12 @@
 #include <cmath>
 #include <cstring>
 
+#include "dense/runs.h"
 #include "dft/node.h"
-#include "simd/element_register.h"
 
 namespace zelk::dft {
 
-int32_t status_of(kpx_status status) {
+static int32_t status_of(kpx_status status) {
   switch (status) {
   case KPX_OK:
     return DFT_OK;
@@ -37,12 +37,6 @@ bool kpx_norm_flag(const dfti_node *node, int32_t *flag) {
   if (fitting && flag) *flag = fitting;
   return fitting;
 }
-
-template <class T> void scale(T *x, int64_t n, T factor) {
-  each_register<T>(0, n, [=]<class V>(V, int64_t i) { store(x + i, broadcast<V>(factor) * load<V>(x + i)); });
-}
-template void scale(float *, int64_t, float);
-template void scale(double *, int64_t, double);
 
 // ---- the fields of a node, by precision, direction and data ----
 
@@ -76,7 +70,7 @@ static int32_t transform_pairs(const void *input, void *output, dfti_node *node,
                                               spec_of<T, kpx_data::interleaved>(node), work);
   if (status) return status_of(status);
   const T factor = scale_of<T, dir>(node);
-  if (factor != 1) scale(static_cast<T *>(output), 2 * node->length, factor);
+  if (factor != 1) scale_run(2 * node->length, factor, static_cast<T *>(output));
   return DFT_OK;
 }
 
@@ -89,7 +83,7 @@ static int32_t transform_split(const void *input, void *output, dfti_node *node,
                             static_cast<T *>(to.im), spec_of<T, kpx_data::split>(node), work);
   if (status) return status_of(status);
   if (const T factor = scale_of<T, dir>(node); factor != 1)
-    for (void *part : {to.re, to.im}) scale(static_cast<T *>(part), node->length, factor);
+    for (void *part : {to.re, to.im}) scale_run(node->length, factor, static_cast<T *>(part));
   return DFT_OK;
 }
 
@@ -140,7 +134,7 @@ template <class T> static int32_t transform_real_forward(const void *input, void
       real_transform<T>(node, kpx_dir::fwd)(static_cast<const T *>(input), y, spec_of<T, kpx_data::real>(node), work);
   if (status) return status_of(kpx_status(status));
   const T factor = scale_of<T, kpx_dir::fwd>(node);
-  if (factor != 1) scale(y, node->length + has_whole_spectrum(node), factor);
+  if (factor != 1) scale_run(node->length + has_whole_spectrum(node), factor, y);
   return DFT_OK;
 }
 
@@ -157,7 +151,7 @@ static int32_t transform_real_backward(const void *input, void *output, dfti_nod
     if (node->packed_format == DFT_CCS && node->placement == DFT_IN_PLACE) store(y + node->length, T(0));
   }
   if (status) return status_of(kpx_status(status));
-  if (const T factor = scale_of<T, kpx_dir::inv>(node); factor != 1) scale(y, node->length, factor);
+  if (const T factor = scale_of<T, kpx_dir::inv>(node); factor != 1) scale_run(node->length, factor, y);
   return DFT_OK;
 }
 

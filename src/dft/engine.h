@@ -10,13 +10,8 @@
 
 namespace zelk::dft {
 
-int32_t status_of(kpx_status status);
-
 // Whether the engine can do the scaling of a one-dimensional descriptor itself; `flag`, if given, is then how.
 bool kpx_norm_flag(const dfti_node *node, int32_t *flag);
-
-// x := factor * x
-template <class T> void scale(T *x, int64_t n, T factor);
 
 // Gives the node kernels for this kind of data and their spec, and widens the work area of the chain. For a descriptor
 // that is only measured the spec is counted instead. `top` is the first node of the chain.

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "frame/text.h"
+
 namespace zelk {
 
 // The cases without a split: one part takes all, and an index out of range nothing.
@@ -36,7 +38,7 @@ int64_t split_triangle(const int64_t *index, const int64_t *parts, const int64_t
   const auto columns = [&](int64_t k) {
     return static_cast<int64_t>((std::sqrt(8 * static_cast<double>(k) * entries + 1) - 1) / 2);
   };
-  const bool upper = *triangle == 'U' || *triangle == 'u';
+  const bool upper = is_letter(triangle, 'U');
   int64_t first = upper ? columns(i) : *n - columns(p - i);
   int64_t end = upper ? columns(i + 1) : *n - columns(p - i - 1);
   if (i == 0) first = 0;

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "kpx/kpx.h"
-#include "rounding/steps.h"
+#include "simd/element_register.h"
 #include "simd/split.h"
 
 // The body of a loop, with its parameters, that the compiler must inline wherever it goes.
@@ -75,11 +75,7 @@ template <kpx_dir dir, class V> ZELK_INLINE inum<V> turn(inum<V> a) {
 }
 // a * b with c subtracted in the real parts and added in the imaginary ones (forward), or the other way round.
 template <kpx_dir dir, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
-  constexpr bool forward = dir == kpx_dir::fwd;
-  if constexpr (sizeof(V) == 8)
-    return fma(a, b, forward ? negate_real(c) : negate_imaginary(c));
-  else
-    return fma_alternating<forward>(a, b, c);
+  return fma_alternating<dir == kpx_dir::fwd>(a, b, c);
 }
 
 template <kpx_dir dir, class V> ZELK_INLINE inum<V> twiddle(inum<V> w, inum<V> a) {

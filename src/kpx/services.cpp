@@ -1,5 +1,6 @@
 #include "kpx/services.h"
 
+#include "dense/runs.h"
 #include "kpx/butterfly.h"
 
 namespace zelk {
@@ -74,10 +75,7 @@ template <class T> kpx_status kpx_mul_const(T factor, T *x, int64_t count) {
   if (count < 1) return KPX_BAD_SIZE;
   if (factor == 1) return KPX_OK;
   if (factor == 0) return kpx_zero(x, count);
-  using V = reg<T>;
-  int64_t i = 0;
-  for (; count - i >= lanes<V>; i += lanes<V>) store(x + i, broadcast<V>(factor) * load<V>(x + i));
-  for (; i < count; ++i) store(x + i, factor * load<T>(x + i));
+  scale_run(count, factor, x);
   return KPX_OK;
 }
 

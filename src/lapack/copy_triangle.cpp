@@ -7,7 +7,7 @@ namespace zelk {
 
 // b := alpha * a + beta * b for one column. Complex ones round the elements behind whole registers otherwise.
 template <class T> static void add_column(int64_t count, T alpha, const T *a, T beta, T *b) {
-  each_lanes<real_of<T>>(count, [=]<class V>(V, int64_t i) {
+  each_register<real_of<T>>(0, count, [=]<class V>(V, int64_t i) {
     if constexpr (!is_complex<T>) {
       store(b + i, fma(broadcast<V>(alpha), load<V>(a + i), broadcast<V>(beta) * load<V>(b + i)));
     } else {

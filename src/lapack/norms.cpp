@@ -1,5 +1,6 @@
 // Norms of general matrices, and of symmetric ones that are given by a triangle.
 #include "core/zelk_core_vectors.h"
+#include "frame/text.h"
 #include "lapack/scalars.h"
 #include "rounding/orders.h"
 #include "rounding/vector_sum.h"
@@ -249,7 +250,7 @@ template <class T, bool hermitian> static real_of<T> symmetric_norm ZELK_LANSY_A
   const norm_kind kind = kind_of(*norm);
   const int64_t order = *n, ld = *lda;
   if (order <= 0 || kind == norm_kind::none) return 0;
-  const bool upper = (*uplo & ~0x20) == 'U';
+  const bool upper = is_letter(uplo, 'U');
   const auto diagonal = [&](int64_t j) {
     const T x = load<T>(a + j + j * ld);
     if constexpr (hermitian)

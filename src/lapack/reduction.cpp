@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "dense/vectors.h"
+#include "frame/text.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "simd/split.h"
@@ -11,7 +12,7 @@ namespace zelk {
 
 // Calls body(j, first, count) for the panel's columns, the outermost first, with the rows beside the diagonal.
 template <class Body> static void each_column(char uplo, int64_t n, int64_t width, const Body &body) {
-  const bool upper = (uplo & ~0x20) == 'U';
+  const bool upper = is_letter(uplo, 'U');
   for (int64_t step = 0; step < std::min(width, n); ++step) {
     const int64_t j = upper ? n - 1 - step : step;
     body(j, upper ? 0 : j + 1, n - 1 - step, upper);
@@ -25,7 +26,7 @@ static void multiply_real(char uplo, int64_t n, int64_t width, T alpha, const T 
   each_column(uplo, n, width, [&](int64_t j, int64_t first, int64_t count, bool upper) {
     const T *column = a + first + j * lda, t = alpha * load<T>(x + j), diagonal = load<T>(a + j + j * lda);
     const T sum = sum_row<by_quarters<T>>(0, count, products_of(in_a_row<T>{column}, in_a_row<T>{x + first}));
-    each_lanes<real_of<T>>(count, [&]<class V>(V, int64_t i) {
+    each_register<real_of<T>>(0, count, [&]<class V>(V, int64_t i) {
       T *to = y + first + i;
       store(to, fma(load<V>(column + i), broadcast<V>(t), load<V>(to)));
     });
@@ -42,7 +43,7 @@ template <class T> static void multiply_hermitian(char uplo, int64_t n, int64_t 
     const R diagonal = load<T>(a + j + j * lda).re;
     const auto terms = products_of<difference_step<true>>(in_a_row<T>{column}, in_a_row<T>{x + first});
     const T s = to_element<T>(sum_row<rounded_by_lanes<R>>(0, count, terms));
-    each_lanes<real_of<T>>(count, [&]<class V>(V, int64_t i) {
+    each_register<real_of<T>>(0, count, [&]<class V>(V, int64_t i) {
       const split<V> va = load_split<V>(column + i), old = load_split<V>(y + first + i);
       const V re = broadcast<V>(t.re), im = broadcast<V>(t.im);
       split<V> next = {old.re + fma(va.re, re, -(va.im * im)), fma(re, va.im, fma(im, va.re, old.im))};
@@ -88,7 +89,7 @@ template <class T> static void update ZELK_SYR2_NB_ARGS(T) {
     T *column = a + first + j * *lda;
     const T xj = load<T>(x + j), yj = load<T>(y + j);
     if constexpr (!is_complex<T>) {
-      each_lanes<real_of<T>>(count + 1, [&]<class V>(V, int64_t i) {
+      each_register<real_of<T>>(0, count + 1, [&]<class V>(V, int64_t i) {
         const V vx = load<V>(x + first + i), vy = load<V>(y + first + i);
         const V both = fma(broadcast<V>(xj), vy, broadcast<V>(yj) * vx);
         store(column + i, fma(broadcast<V>(scale), both, load<V>(column + i)));
@@ -96,7 +97,7 @@ template <class T> static void update ZELK_SYR2_NB_ARGS(T) {
     } else {
       const T t = {fma(yj.im, scale.im, yj.re * scale.re), fma(scale.im, yj.re, -(yj.im * scale.re))};
       const T u = {fma(xj.re, scale.re, -(xj.im * scale.im)), fma(xj.re, -scale.im, -(xj.im * scale.re))};
-      each_lanes<real_of<T>>(count + 1, [&]<class V>(V, int64_t i) {
+      each_register<real_of<T>>(0, count + 1, [&]<class V>(V, int64_t i) {
         const split<V> vx = load_split<V>(x + first + i), vy = load_split<V>(y + first + i),
                        old = load_split<V>(column + i);
         const V tr = broadcast<V>(t.re), ti = broadcast<V>(t.im), ur = broadcast<V>(u.re), ui = broadcast<V>(u.im);
@@ -163,7 +164,7 @@ template <class T> static void update_by_products ZELK_SYR2K_NB_ARGS(T) {
     const two_products<T> x{a + j, b + j, *lda, *ldb, a + first, b + first};
     T *column = c + first + j * *ldc;
     const auto take = [&]<int width>(std::integral_constant<int, width>, int64_t l) {
-      each_lanes<real_of<T>>(count + 1, [&]<class V>(V, int64_t i) {
+      each_register<real_of<T>>(0, count + 1, [&]<class V>(V, int64_t i) {
         if constexpr (is_complex<T>)
           subtract_hermitian<width, V>(x, l, i, column);
         else
@@ -199,7 +200,7 @@ void zelk_lapack_ps_avx2_cspr(const char *uplo, const int64_t *n, const zelk_com
   using T = zelk_complex_float;
   const T scale = load<T>(alpha);
   if (*n <= 0 || is_zero(scale)) return;
-  const bool upper = (*uplo & ~0x20) == 'U';
+  const bool upper = is_letter(uplo, 'U');
   const T *first = first_element(x, *n, *incx);
   for (int64_t j = 0; j < *n; ++j) {
     const int64_t from = upper ? 0 : j, count = upper ? j + 1 : *n - j;

@@ -1,5 +1,6 @@
 // One reflector on a matrix from either side, and two from the right in one pass.
 #include "core/zelk_core_level2.h"
+#include "frame/text.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "zelk_avx2/lapack_qr.h"
@@ -45,7 +46,7 @@ template <class T> static void reflect_small(bool left, int64_t m, int64_t n, co
 template <class T> static void reflect ZELK_LARFX_ARGS(T) {
   const T factor = load<T>(tau);
   if (is_zero(factor)) return;
-  const bool left = (*side & ~0x20) == 'L';
+  const bool left = is_letter(side, 'L');
   if (is_small<T>(left, left ? *m : *n)) return reflect_small(left, *m, *n, v, factor, c, *ldc);
   const T one = number<T>(1), zero{}, minus = negated(factor);
   const int64_t step = 1;

@@ -1,3 +1,4 @@
+// Takes the mean out of solutions that are fixed only up to a constant.
 #include "pde/stages.h"
 #include "simd/reg.h"
 

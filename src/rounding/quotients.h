@@ -91,8 +91,7 @@ template <class T, class Wide = quotient_type<T>> ZELK_INLINE T reciprocal(T d) 
     return 1 / d;
 }
 
-// 1 / d by Smith's method with one more product: (t² + 1) times the larger part. 1 / 0 has
-// an infinite imaginary part.
+// 1 / d by Smith's method with one more product: (t² + 1) times the larger part. 1 / 0 has an infinite imaginary part.
 template <class T> ZELK_INLINE T smith_reciprocal(T d) {
   if (d.re == 0) return {0, -1 / d.im};
   if (d.im == 0) return {1 / d.re, 0};
@@ -139,8 +138,8 @@ struct smith_pivot {
   }
 };
 
-// The same for both precisions and with the real part as the larger of two equal ones. Quotients are products with 1 /
-// e. The reciprocal is there for split registers, too.
+// The same for both precisions, with the real part as the larger of two equal ones. apply() multiplies by a reciprocal
+// instead of dividing, and reciprocal() is there for split registers, too.
 template <class T> struct smith_factor {
   using R = real_of<T>;
   R t, s, shrink;

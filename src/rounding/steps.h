@@ -4,7 +4,7 @@
 //                                  real part              imaginary part
 //   plain_step                     s + rr - ii            s + ir + ri
 //   difference_step                s + [rr - [ii]]        s + ir + ri
-//   split_step                     s + rr - [ii]          s + ir + [ri]
+//   half_fused_step                s + rr - [ii]          s + ir + [ri]
 //   half_whole_step                s + rr - [ii]          s + [ri + [ir]]
 //   whole_product_step             s + [rr - [ii]]        s + [ir + [ri]]
 //   crossed_step                   s + [[rr] - ii]        s + [[ir] + ri]
@@ -79,21 +79,6 @@ struct conjugated_step {
     }
   }
 };
-
-// a·b - c in the real parts and a·b + c in the imaginary ones, or the other way round, rounded once.
-template <bool real_subtracts, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
-#define ZELK_ALTERNATING(bits, type)                                                                                   \
-  V(real_subtracts ? _mm##bits##_fmaddsub_p##type(a, b, c) : _mm##bits##_fmsubadd_p##type(a, b, c))
-  if constexpr (sizeof(V) == 32 && lanes<V> == 4)
-    return ZELK_ALTERNATING(256, d);
-  else if constexpr (sizeof(V) == 32)
-    return ZELK_ALTERNATING(256, s);
-  else if constexpr (lanes<V> == 2)
-    return ZELK_ALTERNATING(, d);
-  else
-    return ZELK_ALTERNATING(, s);
-#undef ZELK_ALTERNATING
-}
 
 // What a step adds to a register's sums, one after the other.
 template <class V> struct two_addends { V first, last; };
@@ -316,7 +301,7 @@ template <class T, bool conjugates = false, register_type V> ZELK_INLINE V add_r
 }
 
 // Adds a·x as add_half_fused(), the real part of x fused, or conj(a)·x as add_conjugate().
-template <bool conjugates> struct split_step {
+template <bool conjugates> struct half_fused_step {
   template <class T, bool rounded, class V> static ZELK_INLINE V add(V sum, V a, V x) {
     return conjugates ? add_conjugate<T>(sum, a, x) : add_half_fused<T>(sum, x, a);
   }

@@ -1,6 +1,7 @@
 // Registers for passes over a line from both ends, and over the pairs of a spectrum.
 #pragma once
 
+#include "simd/element_register.h"
 #include "simd/split.h"
 
 namespace zelk {
@@ -66,11 +67,6 @@ template <class T> struct running_sum {
   }
 };
 
-// Runs pass(V{}, i) for the elements from `begin` to end - 1, a register at a time, then one by one.
-template <class T, class Pass> ZELK_INLINE void in_blocks(int64_t begin, int64_t end, const Pass &pass) {
-  constexpr int w = full_lanes<T>;
-  for (; begin + w <= end; begin += w) pass(reg<T>{}, begin);
-  for (; begin < end; ++begin) pass(T{}, begin);
-}
+// A pass goes through the elements by each_register(), which has it run for numbers and for registers of them.
 
 } // namespace zelk

@@ -312,6 +312,23 @@ template <class V> ZELK_INLINE V flip_signs(V v, V signs) {
   }
 }
 
+// a·b - c in the real parts and a·b + c in the imaginary ones, or the other way round, rounded once.
+template <bool real_subtracts, class V> ZELK_INLINE V fma_alternating(V a, V b, V c) {
+#define ZELK_ALTERNATING(bits, type)                                                                                   \
+  V(real_subtracts ? _mm##bits##_fmaddsub_p##type(a, b, c) : _mm##bits##_fmsubadd_p##type(a, b, c))
+  if constexpr (sizeof(V) == 8)
+    return fma(a, b, flip_signs(c, real_subtracts ? broadcast_pair<V>(-0.0, 0.0) : broadcast_pair<V>(0.0, -0.0)));
+  else if constexpr (sizeof(V) == 32 && lanes<V> == 4)
+    return ZELK_ALTERNATING(256, d);
+  else if constexpr (sizeof(V) == 32)
+    return ZELK_ALTERNATING(256, s);
+  else if constexpr (lanes<V> == 2)
+    return ZELK_ALTERNATING(, d);
+  else
+    return ZELK_ALTERNATING(, s);
+#undef ZELK_ALTERNATING
+}
+
 template <class V> ZELK_INLINE V square_root(V v) {
   if constexpr (std::is_same_v<V, float>)
     return __builtin_sqrtf(v);

@@ -92,13 +92,4 @@ template <class V> ZELK_INLINE auto high_half(const split<V> &v) {
   return split<decltype(high_half(re))>{high_half(re), high_half(im)};
 }
 
-// Calls body(V{}, i) for whole registers of numbers, or of elements with their parts apart, and body(R{}, i) for those
-// behind them.
-template <class R, class Body> ZELK_INLINE void each_lanes(int64_t count, const Body &body) {
-  using V = reg<R>;
-  int64_t i = 0;
-  for (; count - i >= lanes<V>; i += lanes<V>) body(V{}, i);
-  for (; i < count; ++i) body(R{}, i);
-}
-
 } // namespace zelk

@@ -6,9 +6,9 @@
 namespace zelk {
 
 namespace detail {
-template <int bytes>
-using element_of = std::conditional_t<bytes == 1, int8_t,
-                                      std::conditional_t<bytes == 2, int16_t, std::conditional_t<bytes == 4, float, double>>>;
+template <int bytes> using element_of =
+    std::conditional_t<bytes == 1, int8_t,
+                       std::conditional_t<bytes == 2, int16_t, std::conditional_t<bytes == 4, float, double>>>;
 } // namespace detail
 
 // Transposes within the halves of 16 bytes: as many registers at a time as a half has elements of `unit` lanes.

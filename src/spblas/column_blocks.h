@@ -5,9 +5,9 @@
 
 #include <algorithm>
 
-#include "storage/compressed.h"
-#include "spblas/request.h"
 #include "frame/work.h"
+#include "spblas/request.h"
+#include "storage/compressed.h"
 
 namespace zelk::ZELK_WIDTH {
 

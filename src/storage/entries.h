@@ -26,7 +26,7 @@ template <class T> struct coordinates {
 };
 
 // What an entry does to an element of y is a rule: rule(y, value, x) gives the new one. All are element_registers of T;
-// whatever else a rule computes in is its own affair. Have it inlined.
+// whatever else a rule computes in is its own affair. Have it inlined. no_image stands for a rule where none applies.
 struct no_image {};
 
 namespace detail {

@@ -45,7 +45,7 @@ constexpr diagonal_side outside(bool is_lower, bool is_unit) {
   return {is_lower ? 0 : -1, index_t(is_lower) - is_unit};
 }
 
-// Words of T's length for some stored columns, one each, set where a column lies in the part. own(indices{}, lane)
+// Words of R's length for some stored columns, one each, set where a column lies in the part. own(indices{}, lane)
 // gives the columns of their rows' diagonals, for as many lanes as `indices` has, from a lane on.
 template <part which, class R, int count, class Own>
 ZELK_INLINE auto words_where(const unaligned<index_t> *columns, const Own &own) {

@@ -30,20 +30,18 @@ ZELK_INLINE element_register<T> subtract_row(element_register<T> sum, const csr_
   if constexpr (std::is_same_v<T, double>)
     return subtract_fours(sum, row.begin, row.end, in_a_row<T>{row.values}, at_positions<T, index_t>{y, row.columns});
   else
-    return sum_row<detail::taken_order<T>>(
-        row.begin, row.end, row_terms<T, part::all, detail::taken_product<T>>{row, anywhere(y), 0}, sum);
+    return sum_row<detail::taken_order<T>>(row.begin, row.end,
+                                           row_terms<T, part::all, detail::taken_product<T>>{row, anywhere(y), 0}, sum);
 }
 
 // The same for as many sides as V holds, from the first column of `y` on. They lie by rows.
 template <class V, class T>
 ZELK_INLINE V subtract_row(V sum, const csr_row<T> &row, const dense_columns<const T, layout::row_major> &y) {
   if constexpr (std::is_same_v<T, double>)
-    return subtract_fours(sum, row.begin, row.end, detail::repeated_values<T>{row},
-                          detail::rows_of_columns<T>{row, y});
+    return subtract_fours(sum, row.begin, row.end, detail::repeated_values<T>{row}, detail::rows_of_columns<T>{row, y});
   else
     return sum_row<detail::taken_order<T>>(
-        row.begin, row.end,
-        column_terms<V, part::all, T, layout::row_major, detail::taken_product<T>>{row, y, 0}, sum);
+        row.begin, row.end, column_terms<V, part::all, T, layout::row_major, detail::taken_product<T>>{row, y, 0}, sum);
 }
 
 // Divides by the diagonal, or by 1. Complex quotients multiply by a reciprocal, but for single ones of a diagonal that

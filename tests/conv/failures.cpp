@@ -92,9 +92,7 @@ TEST(executions, take_lines_of_some_length_and_precision) {
 
 // Two lines beyond the engine's reach have other transforms, which ask for memory first.
 TEST(executions, find_transforms_for_two_long_lines) {
-  const struct {
-    int32_t nx, ny;
-  } cases[] = {{1 << 25, (1 << 25) + 2}, {(1 << 24) + 1, 1 << 26}};
+  const struct { int32_t nx, ny; } cases[] = {{1 << 25, (1 << 25) + 2}, {(1 << 24) + 1, 1 << 26}};
   zelk_core_refuse_allocations(1);
   for (const auto &[nx, ny] : cases) {
     const int32_t nz = nx + ny - 1, one = 1, start = 0;

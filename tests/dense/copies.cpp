@@ -45,8 +45,11 @@ template <output kind, class T> static void check(int64_t lines, int64_t length,
     for (int64_t j = 0; j < length; ++j)
       for (int part = 0; part < parts<T>; ++part) want[place(to, i, j) + part] = source[place(from, i, j) + part];
   }
-  copy_block<kind>(lines, length, strided<T>::in_reals(reinterpret_cast<T *>(result.data()), to.line, to.step),
-                   strided<const T>::in_reals(reinterpret_cast<const T *>(source.data()), from.line, from.step));
+  const auto matrix = []<class E>(E *p, strides s) {
+    return strided<E>(p, 0).with(s.line * sizeof(R), s.step * sizeof(R));
+  };
+  copy_block<kind>(lines, length, matrix(reinterpret_cast<T *>(result.data()), to),
+                   matrix(reinterpret_cast<const T *>(source.data()), from));
   EXPECT_TRUE(same_bits(result.values(), want))
       << lines << " x " << length << " to " << to.line << ", " << to.step << " from " << from.line << ", " << from.step;
 }

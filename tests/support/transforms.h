@@ -9,13 +9,13 @@
 
 namespace zelk::test {
 
-using number = std::complex<double>;
+using complex_number = std::complex<double>;
 using indices = std::vector<int64_t>;
 
 // The sums over x[j] exp(sign 2 pi i jk / n), times the scale.
-inline std::vector<number> transformed(const std::vector<number> &x, int sign, double scale = 1) {
+inline std::vector<complex_number> transformed(const std::vector<complex_number> &x, int sign, double scale = 1) {
   const int64_t n = x.size();
-  std::vector<number> roots(n), y(n);
+  std::vector<complex_number> roots(n), y(n);
   for (int64_t j = 0; j < n; ++j) roots[j] = std::polar(1.0, sign * 2 * std::numbers::pi * double(j) / double(n));
   for (int64_t k = 0; k < n; ++k) {
     double re = 0, im = 0; // a product of std::complex would look for infinities
@@ -29,11 +29,12 @@ inline std::vector<number> transformed(const std::vector<number> &x, int sign, d
 }
 
 // The same along every dimension of data without gaps, the first one fastest.
-inline std::vector<number> transformed(const indices &lengths, std::vector<number> x, int sign, double scale = 1) {
+inline std::vector<complex_number> transformed(const indices &lengths, std::vector<complex_number> x, int sign,
+                                               double scale = 1) {
   const int64_t total = x.size();
   int64_t step = 1;
   for (const int64_t &n : lengths) {
-    std::vector<number> line(n);
+    std::vector<complex_number> line(n);
     for (int64_t first = 0; first < total; ++first) {
       if (first / step % n) continue;
       for (int64_t j = 0; j < n; ++j) line[j] = x[first + j * step];

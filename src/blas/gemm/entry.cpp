@@ -6,6 +6,7 @@
 #include "blas/gemm/six.h"
 #include "blas/gemm/small/small.h"
 #include "core/zelk_core.h"
+#include "frame/text.h"
 
 namespace zelk {
 
@@ -54,7 +55,7 @@ template <class T> static road choose(const call<T> &x) {
 template <class T> static void gemm ZELK_GEMM_ARGS(T) {
   if (*m < 1 || *n < 1) return;
   const bool reproducible = zelk_serv_cbwr_get(-1) & 0x10000;
-  const auto plain = [](char letter) { return (letter & ~0x20) == 'N'; };
+  const auto plain = [](char letter) { return is_letter(letter, 'N'); };
   const call<T> x{plain(*transa), plain(*transb), *m, *n, *k, load<T>(alpha), load<T>(beta)};
   // Nothing is added and nothing scaled: C stays to the last bit, infinities and all.
   if (equals(x.beta, 1) && (x.k < 1 || equals(x.alpha, 0))) return;

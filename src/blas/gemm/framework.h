@@ -2,14 +2,12 @@
 #pragma once
 
 #include "blas/gemm/traits.h"
+#include "frame/text.h"
 
 namespace zelk {
 
 // x, rounded up to a multiple of `unit`. Small products feel every division.
 inline int64_t up_to(int64_t unit, int64_t x) { return unit == 1 ? x : (x + unit - 1) / unit * unit; }
-
-// Letters count in either case.
-inline bool is_letter(const char *argument, char letter) { return (*argument & ~0x20) == letter; }
 
 // ---- operands (operand.cpp) ----
 

@@ -6,14 +6,14 @@ namespace zelk {
 template <class T> static void gemmt ZELK_GEMMT_ARGS(T) {
   const T alpha_value = load<T>(alpha), beta_value = load<T>(beta);
   if (*n <= 0 || (equals(beta_value, 1) && (*k <= 0 || equals(alpha_value, 0)))) return;
-  const auto letter = [](char c) { return (c & ~0x20) == 'T' ? 'T' : (c & ~0x20) == 'C' ? 'C' : 'N'; };
+  const auto letter = [](char c) { return is_letter(c, 'T') ? 'T' : is_letter(c, 'C') ? 'C' : 'N'; };
   const char letter_a = letter(*transa), letter_b = letter(*transb);
-  const bool upper = (*uplo & ~0x20) == 'U';
+  const bool upper = is_letter(uplo, 'U');
 
   gemm_problem<T> problem = gemm_problem_for<T>(&letter_a, &letter_b, alpha_value, beta_value);
   problem.type = zelk_gemm_gemmt;
   problem.uplo = uplo;
-  problem.uplo_code = upper ? 0 : (*uplo & ~0x20) == 'L' ? 1 : -1;
+  problem.uplo_code = upper ? 0 : is_letter(uplo, 'L') ? 1 : -1;
   zelk_gemm_matrix a_matrix = gemm_operand(letter_a, *n, *k, a, *lda),
                    b_matrix = gemm_operand(letter_b, *k, *n, b, *ldb);
   zelk_gemm_matrix c_matrix = gemm_operand('N', *n, *n, c, *ldc);

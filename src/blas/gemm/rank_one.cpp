@@ -23,7 +23,7 @@ template <class T> static void rank_one ZELK_GEMMGER_ARGS(T) {
     return;
   }
   const auto conjugates = [](char letter) {
-    return is_complex<T> && (letter & ~0x20) != 'N' && (letter & ~0x20) != 'T';
+    return is_complex<T> && !is_letter(letter, 'N') && !is_letter(letter, 'T');
   };
   const bool conjugates_x = conjugates(*transa), conjugates_y = conjugates(*transb);
 

@@ -2,12 +2,13 @@
 #include <utility>
 
 #include "blas/jit/types.h"
+#include "frame/text.h"
 
 namespace zelk {
 
 template <class T> void jit_fallback(const zelk_jit_gemm_generator *generator, const void *a, const void *b, void *c) {
   const auto &x = *reinterpret_cast<const typename jit_of<T>::record *>(generator);
-  if ((x.layout & ~0x20) == 'R') std::swap(a, b);
+  if (is_letter(x.layout, 'R')) std::swap(a, b);
   jit_of<T>::gemm(&x.transa, &x.transb, &x.shape.m, &x.shape.n, &x.shape.k, &x.alpha, static_cast<const T *>(a),
                   &x.shape.lda, static_cast<const T *>(b), &x.shape.ldb, &x.beta, static_cast<T *>(c), &x.shape.ldc);
 }

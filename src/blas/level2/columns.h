@@ -61,7 +61,7 @@ template <class V, class E> ZELK_INLINE complex_sum<V> extended(complex_sum<E> s
 }
 
 // The lanes of memory that a mask names; zeros in the others, which aren't read.
-template <class V> ZELK_INLINE V load_lanes(const void *p, __m256i mask) {
+template <class V> ZELK_INLINE V load_masked(const void *p, __m256i mask) {
   if constexpr (sizeof(V) == 32)
     return V(_mm256_maskload_ps(static_cast<const float *>(p), mask));
   else

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "dense/vectors.h"
+#include "frame/text.h"
 #include "frame/work.h"
 
 namespace zelk {
@@ -85,8 +86,6 @@ template <class T, class Work> void by_contiguous_parts(int64_t n, vector_view<T
 }
 
 // ---- letters ----
-
-inline bool is_letter(char c, char upper) { return (c & ~0x20) == upper; }
 
 enum class transposition { none, transposed, conjugated };
 template <class T> transposition transposition_of(char trans) {

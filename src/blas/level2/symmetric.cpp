@@ -106,7 +106,7 @@ static ZELK_INLINE void add_diagonal_block(const columns<const T> &a, const T *x
     Q stored[count], turned[count];
 #pragma GCC unroll 4
     for (int k = 0; k < count; ++k)
-      stored[k] = turned[k] = load_lanes<Q>(a[k], upper ? lane_mask<T>(k + 1) : ~lane_mask<T>(k));
+      stored[k] = turned[k] = load_masked<Q>(a[k], upper ? lane_mask<T>(k + 1) : ~lane_mask<T>(k));
     transpose(turned);
 #pragma GCC unroll 4
     for (int k = 0; k < count; ++k) rows[k] = Q(bits(stored[k]) | bits(turned[k]));

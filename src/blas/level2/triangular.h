@@ -124,7 +124,7 @@ template <triangle_use use, class T> ZELK_INLINE void multiply_own_rows(const co
         sum[r] = plain_step::add<T, false>(sum[r], by, load<V>(column));
       } else {
         const __m256i mask = use.upper ? lane_mask<R>(split) : ~lane_mask<R>(split);
-        const V next = plain_step::add<T, false>(sum[r], by, load_lanes<V>(column, mask));
+        const V next = plain_step::add<T, false>(sum[r], by, load_masked<V>(column, mask));
         sum[r] = decltype(next < next)(mask) ? next : sum[r];
       }
     }

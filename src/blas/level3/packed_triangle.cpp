@@ -211,9 +211,8 @@ template <class R> static void multiply_by_packed_triangle ZELK_TPMM_ARGS(R) {
   if (*n < 1) return;
   const R alpha_value = load<R>(alpha);
   if (alpha_value == 0) return gemm_scale(*m, *n, alpha_value, b, *ldb);
-  const auto is = [](const char *letter, char wanted) { return (*letter & ~0x20) == wanted; };
-  const packed_call<R> x = {is(side, 'L'), is(uplo, 'U'), is(transa, 'N'), is(diag, 'U'), *m, *n, alpha_value, ap, b,
-                            *ldb};
+  const bool left = is_letter(side, 'L'), upper = is_letter(uplo, 'U'), plain = is_letter(transa, 'N');
+  const packed_call<R> x = {left, upper, plain, is_letter(diag, 'U'), *m, *n, alpha_value, ap, b, *ldb};
   if (x.m < 4 || x.n < 4) return multiply_packed_columns(x);
   const work<R> block = obtain<R>(triangle_block * (sizeof(R) == 4 ? 1024 : line_block));
   if (!block) return multiply_packed_columns(x);

@@ -3,6 +3,7 @@
 
 #include "core/zelk_core.h"
 #include "dense/copies.h"
+#include "dense/runs.h"
 #include "dft/engine.h"
 #include "dft/fourstep/fourstep.h"
 #include "frame/work.h"
@@ -70,7 +71,7 @@ template <class T> static int32_t transform_rows(T *data, int64_t len1, int64_t 
     for (int64_t r = 0; r < together; ++r) {
       T *const x = vectors.from(r, 0).p;
       if (const int32_t status = kernel(x, x, inner, inner_work)) return status;
-      if (factor != 1) scale(reinterpret_cast<real_of<T> *>(x), 2 * len2, factor);
+      if (factor != 1) scale_run(2 * len2, factor, reinterpret_cast<real_of<T> *>(x));
     }
     copy_block<output::buffer>(together, len2, place, vectors);
   }

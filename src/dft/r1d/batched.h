@@ -1,3 +1,4 @@
+// What other backends ask about the short real transforms of batched.cpp.
 #pragma once
 
 #include <cstdint>

@@ -152,8 +152,9 @@ __attribute__((flatten)) static void run_short_plan(const kpx_dft_spec<T> &spec,
            [&]<int i>(std::integral_constant<int, i>) { stage(std::integral_constant<int, top - i>()); });
 }
 
-// From length 17 on; null where there is no plan.
 template <class T> using short_plan_function = void(const kpx_dft_spec<T> &, const T *, T *);
+
+// From length 17 on; null where there is no plan.
 template <kpx_dir dir, class T> static constexpr auto
     short_plans = table_of<longest_short_plan - kpx_longest_small>([]<int i>() -> short_plan_function<T> * {
       constexpr int n = kpx_longest_small + 1 + i;

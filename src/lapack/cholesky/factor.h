@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "frame/text.h"
 #include "rounding/products.h"
 #include "zelk_avx2/lapack.h"
 
@@ -55,7 +56,7 @@ factor(const square<T> &x, bool upper, int64_t *info, const Reduce &reduce, cons
 #define ZELK_DEFINE_POTRF(T, t)                                                                                        \
   void zelk_lapack_ps_avx2_##t##potrf_small ZELK_POTRF_ARGS(T) {                                                       \
     *info = 0;                                                                                                         \
-    zelk::factor_small<T>({*n, a, *lda}, (*uplo & ~0x20) == 'U', info);                                                \
+    zelk::factor_small<T>({*n, a, *lda}, zelk::is_letter(uplo, 'U'), info);                                            \
   }                                                                                                                    \
   void zelk_lapack_ps_avx2_##t##potrf_l_small ZELK_POTRF_ARGS(T) {                                                     \
     (void)uplo;                                                                                                        \

@@ -1,5 +1,6 @@
 // The small eigenproblem: its phases one after another, in the caller's memory.
 #include "core/zelk_core.h"
+#include "frame/text.h"
 #include "lapack/eigen/phases.h"
 #include "zelk_avx2/lapack_eigen.h"
 
@@ -81,7 +82,7 @@ void zelk_lapack_ps_avx2_dgeev_small(const char *jobvl, const char *jobvr, const
                                      const int64_t *lda, double *wr, double *wi, double *vl, const int64_t *ldvl,
                                      double *vr, const int64_t *ldvr, double *work, const int64_t *lwork,
                                      int64_t *info) {
-  const bool left = (*jobvl & ~0x20) == 'V', right = (*jobvr & ~0x20) == 'V';
+  const bool left = zelk::is_letter(jobvl, 'V'), right = zelk::is_letter(jobvr, 'V');
   const int64_t needed = (left || right ? 4 : 3) * *n;
   *info = 0;
   if (*lwork < needed) {

@@ -102,7 +102,7 @@ template <bool three, class V, class T> static void reflect_some(V, T *x, T *y, 
 template <bool three, class T> static void reflect(int64_t n, T *x, T *y, T *z, const T *tau, const T *v, const T *w) {
   if (n < 1) return;
   const T t = load<T>(tau), a = load<T>(v), b = three ? load<T>(w) : T{};
-  each_lanes<real_of<T>>(n, [=](auto v, int64_t i) { reflect_some<three>(v, x + i, y + i, z + i, t, a, b); });
+  each_register<real_of<T>>(0, n, [=](auto v, int64_t i) { reflect_some<three>(v, x + i, y + i, z + i, t, a, b); });
 }
 
 } // namespace zelk

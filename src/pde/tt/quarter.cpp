@@ -53,7 +53,7 @@ template <class T, bool sines> static int64_t even_length(const line<T> &t) {
     store_split(f + 2 * last, split<V>{turned(back.re), turned(back.im)});
   };
   if (half > 1) rotate_both(T{}, 0, {1, 0});
-  in_blocks<T>(1, half / 2, [&]<class V>(V v, int64_t j) { rotate_both(v, j, load_split<V>(table + 2 * j)); });
+  each_register<T>(1, half / 2, [&]<class V>(V v, int64_t j) { rotate_both(v, j, load_split<V>(table + 2 * j)); });
   if (half % 2) {
     T *const p = f + half - 1;
     const split<T> own = half > 1 ? split<T>{table[half - 1], table[half]} : split<T>{1, 0};
@@ -75,7 +75,7 @@ template <class T, bool sines> static int64_t even_length(const line<T> &t) {
   const split<T> lowest = {f[0] + f[1], f[0] - f[1]};
   f[0] = front_of(lowest, quarter[n - 1], quarter[0]);
   f[n - 1] = back_of(lowest, quarter[n - 1], quarter[0]);
-  in_blocks<T>(1, (half + 1) / 2, [&]<class V>(V, int64_t k) {
+  each_register<T>(1, (half + 1) / 2, [&]<class V>(V, int64_t k) {
     const int64_t last = half - k - lanes<V> + 1;
     const split<V> x = load_split<V>(f + 2 * k), early = load_split<V>(f + 2 * last - 1);
     split<V> y = {turned(early.im), V{}};

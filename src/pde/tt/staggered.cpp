@@ -38,7 +38,7 @@ template <class T, bool sines> int64_t staggered(const line<T> &t) {
 
   if (t.forward) {
     x[0] = *first;
-    in_blocks<T>(1, middle, [&]<class V>(V, int64_t k) {
+    each_register<T>(1, middle, [&]<class V>(V, int64_t k) {
       const V a = s.template down_from<V>(n - k), b = s.template from<V>(k);
       const V u = sines ? load_back<V>(first - k) : load<V>(first + k);
       const V v = sines ? load<V>(last + k) : load_back<V>(last - k);
@@ -46,14 +46,14 @@ template <class T, bool sines> int64_t staggered(const line<T> &t) {
     });
     if (n % 2 == 0) x[1] = 2 * s.template from<T>(m) * (sines ? first[-m] : first[m]);
     if (const int64_t status = t.inverse_dft(x)) return status;
-    in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
+    each_register<T>(0, m, [&]<class V>(V, int64_t j) {
       store_pairs(f + 2 * j, load<V>(x + j), odd * load_back<V>(x + n - 1 - j));
     });
     if (n % 2) f[n - 1] = x[m];
     return 0;
   }
 
-  in_blocks<T>(0, m, [&]<class V>(V, int64_t j) {
+  each_register<T>(0, m, [&]<class V>(V, int64_t j) {
     const split<V> y = load_pairs<V>(f + 2 * j);
     store(x + j, y.re);
     store_back(x + n - 1 - j, odd * y.im);
@@ -61,7 +61,7 @@ template <class T, bool sines> int64_t staggered(const line<T> &t) {
   if (n % 2) x[m] = f[n - 1];
   if (const int64_t status = t.dft(x)) return status;
   *first = 2 * x[0];
-  in_blocks<T>(1, middle, [&]<class V>(V, int64_t k) {
+  each_register<T>(1, middle, [&]<class V>(V, int64_t k) {
     const V a = 2 * s.template down_from<V>(n - k), b = 2 * s.template from<V>(k);
     const split<V> y = load_pairs<V>(pairs + 2 * k);
     const V u = a * y.re + b * y.im, v = b * y.re - a * y.im;

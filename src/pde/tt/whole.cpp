@@ -12,7 +12,7 @@ template <class T> int64_t sine(const line<T> &t) {
   T *const f = t.f;
   const int64_t n = t.n, m = n / 2;
   f[0] = 0;
-  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+  each_register<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
     const V a = load<V>(f + k), b = load_back<V>(f + n - k), s = load<V>(t.params + 1 + k);
     const V sum = 2 * s * (a + b), difference = a - b;
     store(f + k, sum + difference);
@@ -26,7 +26,7 @@ template <class T> int64_t sine(const line<T> &t) {
   T *const pairs = f - n % 2; // X(k) stands at pairs[2k]
   f[0] = 0;
   if (n % 2 == 0) f[1] = sum.value();
-  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+  each_register<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
     const split<V> x = load_pairs<V>(pairs + 2 * k);
     const V sums = sum.add(x.re);
     if (n % 2)
@@ -43,7 +43,7 @@ template <class T> int64_t cosine(const line<T> &t) {
   T sum = f[0] - f[n]; // what becomes the first odd result
   reg<T> sums = {};
   f[0] += f[n];
-  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+  each_register<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
     const V a = load<V>(f + k), b = load_back<V>(f + n - k), difference = 2 * (a - b);
     const split<V> table = load_pairs<V>(t.params + 2 * k);
     store(f + k, (a + b) - difference * table.im);
@@ -64,7 +64,7 @@ template <class T> int64_t cosine(const line<T> &t) {
     f[n] = f[1];
     f[1] = sum;
   }
-  in_blocks<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
+  each_register<T>(1, before_middle(n), [&]<class V>(V, int64_t k) {
     const split<V> x = load_pairs<V>(pairs + 2 * k);
     const V sums = rest.add(-x.im);
     if (n % 2)

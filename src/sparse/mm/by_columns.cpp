@@ -60,7 +60,7 @@ template <class T, class V, layout order, int registers, int group, row_kind row
   static constexpr group_rules rules = rules_for<T>(group, rows);
   static constexpr int width = sizeof(V) / sizeof(T);
   using step = std::conditional_t<rows == row_kind::is_long, difference_step<>,
-                                  std::conditional_t<rules.half_fused, split_step<false>, plain_step>>;
+                                  std::conditional_t<rules.half_fused, half_fused_step<false>, plain_step>>;
   csr_row<T> row;
   dense_columns<const T, order> b;
 
@@ -72,7 +72,7 @@ template <class T, class V, layout order, int registers, int group, row_kind row
       const V x = b.template load_row<V>(column, r * width), old = sums.of[r];
       sums.of[r] = step::template add<T, rounded>(old, a, x);
       if (rules.first_half_fused && r * width % group == 0)
-        sums.of[r] = replace_first<T>(sums.of[r], split_step<false>::add<T, false>(old, a, x));
+        sums.of[r] = replace_first<T>(sums.of[r], half_fused_step<false>::add<T, false>(old, a, x));
     }
   }
 };

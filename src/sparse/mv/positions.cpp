@@ -1,7 +1,7 @@
 // What products with entries by coordinates do to y itself: the old elements, ones on the diagonal, and the vectors of
 // several threads.
-#include "rounding/scaling.h"
 #include "sparse/mv/positions.h"
+#include "rounding/scaling.h"
 #include "zelk_avx2/sparse_mv.h"
 
 using namespace zelk::ZELK_WIDTH;

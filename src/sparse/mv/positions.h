@@ -19,8 +19,8 @@ template <class T> struct vectors_apart {
   int64_t step, count;
 };
 
-// The old y comes first, then the first vector, x, and the other vectors. x may be null. What isn't there isn't added as
-// a zero.
+// The old y comes first, then the first vector, x, and the other vectors. x may be null. What isn't there isn't added
+// as a zero.
 template <class T>
 static void combine(const positions &at, T alpha, const T *x, T beta, const vectors_apart<T> &vectors, T *y) {
   const bool reads_y = !is_zero(beta);

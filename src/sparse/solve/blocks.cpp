@@ -66,9 +66,9 @@ static void solve_triangle(const block_matrix<T> &a, const T *block, const T *in
 
 // Reduces a row of small blocks and solves it, all in registers. Without a `triangle` it is only reduced. Up to size 4,
 // every row of a block is summed up by itself before it is taken away.
-template <bool lower, int size, class T>
-static void solve_short(const block_matrix<T> &a, int64_t row, int64_t begin, int64_t end, T alpha, const T *x, T *y,
-                        const T *triangle, const T *inverse) {
+template <bool lower, int size, class T> static void solve_short(const block_matrix<T> &a, int64_t row, int64_t begin,
+                                                                 int64_t end, T alpha, const T *x, T *y,
+                                                                 const T *triangle, const T *inverse) {
   using E = element_register<T>;
   const int64_t row_step = a.column_major ? 1 : size, step = a.column_major ? size : 1;
   E sums[size];

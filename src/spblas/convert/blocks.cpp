@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "storage/compressed.h"
 #include "frame/work.h"
+#include "storage/compressed.h"
 #include "zelk_avx2/spblas_convert.h"
 
 namespace zelk::ZELK_WIDTH {

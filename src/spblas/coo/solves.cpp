@@ -67,7 +67,7 @@ static void substitute_entries(const triangle_by_rows<T> &rows, const right_side
       const auto add = [&](S &sum, int64_t p, bool is_single) {
         if (a.rows[p] != own || !rows.has(own, a.columns[p])) return;
         const S value = load<S>(a.values + p), x = load<S>(sides.element(a.columns[p], c));
-        sum = is_complex<T> && is_single ? split_step<conjugates>::template add<T, false>(sum, value, x)
+        sum = is_complex<T> && is_single ? half_fused_step<conjugates>::template add<T, false>(sum, value, x)
                                          : step::template add<T, false>(sum, value, x);
       };
       const S sum = sum_row<how>(0, std::max<int64_t>(rows.count, 0), one_at_a_time<S>(add));

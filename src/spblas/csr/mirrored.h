@@ -235,7 +235,7 @@ static void add_mirrored_row(const csr_row<T> &row, index_t own, T alpha, const 
                                    ? add_rounded_then_subtract<T, mirror_conjugates>(old, value, scaled_x)
                                    : add_half_fused<T>(old, mirror_conjugates ? conjugate<T>(value) : value, scaled_x));
       }
-      using step = std::conditional_t<me.is_unit(), lane_step<me>, split_step<conjugates>>;
+      using step = std::conditional_t<me.is_unit(), lane_step<me>, half_fused_step<conjugates>>;
       sum = step::template add<T, false>(sum, value, at);
     };
     constexpr int group = me.is_unit() ? mirror_group<T> : 0;

@@ -59,9 +59,10 @@ constexpr row_sum solve_order(member me, solution how) {
 }
 template <member me, solution how> using solve_step = std::conditional_t<
     !me.is_complex(), plain_step,
-    std::conditional_t<is_sorted(me, how), difference_step<me.conjugates()>,
-                       std::conditional_t<splits_singles(me, how),
-                                          step_by_place<lane_step<me>, split_step<me.conjugates()>>, lane_step<me>>>>;
+    std::conditional_t<
+        is_sorted(me, how), difference_step<me.conjugates()>,
+        std::conditional_t<splits_singles(me, how), step_by_place<lane_step<me>, half_fused_step<me.conjugates()>>,
+                           lane_step<me>>>>;
 
 template <member me, solution how, layout order, class T>
 static void substitute(index_t m, const csr_matrix<T> &a, const right_sides<T, order> &sides) {

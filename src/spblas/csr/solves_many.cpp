@@ -22,7 +22,7 @@ static void substitute_with_sums(index_t m, const csr_matrix<T> &a, const right_
       sides.for_columns([=]<class V>(V, int64_t c) {
         const V v = broadcast_element<V>(value), x = load<V>(sides.element(column, c)), sum = load<V>(sums + c);
         if (splits_last && c >= whole)
-          store(sums + c, split_step<me.conjugates()>::template add<T, false>(sum, v, x));
+          store(sums + c, half_fused_step<me.conjugates()>::template add<T, false>(sum, v, x));
         else
           store(sums + c, lane_step<me>::template add<T, false>(sum, v, x));
       });

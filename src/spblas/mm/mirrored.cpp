@@ -30,7 +30,7 @@ template <class T, class V> ZELK_INLINE V add_scaled_sum(V c, T alpha, V sum, bo
 
 template <bool is_unit, bool by_rows, class T, layout order>
 static void multiply_mirrored(int64_t m, const mm_product<T, order> p, diagonal_side left_out, mirror how) {
-  constexpr int some = tile<order, is_unit && std::is_same_v<T, zelk_complex_float> ? 1 : 2>;
+  constexpr int wanted = is_unit && std::is_same_v<T, zelk_complex_float> ? 1 : 2, some = tile<order, wanted>;
   p.scale_c(m);
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);

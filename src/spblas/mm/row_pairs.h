@@ -28,8 +28,8 @@ static void multiply_two_rows(const mm_product<zelk_complex_float> &p, int64_t i
 
   // Entries of both rows at a time, `step` from each: the entries `from` on, so many. Where one row has none left, its
   // lanes do what the other row's do, for nothing: anything else might raise flags.
-  const auto add_all = [=](N c, const int64_t (&from)[2], const int64_t (&count)[2], int step,
-                           const auto &add) __attribute__((always_inline)) {
+  const auto add_all = [=](N c, const int64_t(&from)[2], const int64_t(&count)[2], int step, const auto &add)
+      __attribute__((always_inline)) {
     for (int64_t k = 0; k < std::max(count[0], count[1]); k += step) {
       const bool has[2] = {k < count[0], k < count[1]};
       const int64_t at[2] = {(has[0] ? from[0] : from[1]) + k, (has[1] ? from[1] : from[0]) + k};
@@ -59,16 +59,18 @@ static void multiply_two_rows(const mm_product<zelk_complex_float> &p, int64_t i
     const int64_t count = std::max<int64_t>(row[r].end - row[r].begin, 0);
     from[r] = row[r].begin, whole[r] = count & -8, left[r] = count & 7;
   }
-  c = add_all(c, from, whole, 8, [](N c, const auto &value, const auto &x) __attribute__((always_inline)) {
-    N sum[1] = {c};
-    add_eight<how>(sum, value, x);
-    return sum[0];
-  });
+  c = add_all(
+      c, from, whole, 8, [](N c, const auto &value, const auto &x) __attribute__((always_inline)) {
+        N sum[1] = {c};
+        add_eight<how>(sum, value, x);
+        return sum[0];
+      });
   for (int r = 0; r < 2; ++r) from[r] += whole[r];
-  c = add_all(c, from, left, 1, [](N c, const auto &value, const auto &x) __attribute__((always_inline)) {
-    add_one<how>(c, value(0), x(0, 0));
-    return c;
-  });
+  c = add_all(
+      c, from, left, 1, [](N c, const auto &value, const auto &x) __attribute__((always_inline)) {
+        add_one<how>(c, value(0), x(0, 0));
+        return c;
+      });
 
   const V fresh[2] = {alternate_low(c.re, c.im), alternate_high(c.re, c.im)};
   for (int r = 0; r < 2; ++r) is_part ? store_part(to[r], fresh[r], 2 * n) : store(to[r], fresh[r]);

@@ -23,7 +23,7 @@ template <class T> static groups groups_of(member me, bool reads_c) {
 
 template <bool is_triangle, class T, layout order> static void
 multiply_transposed(int64_t m, const mm_product<T, order> p, groups in, diagonal_side left_out, bool is_unit) {
-  constexpr int some = tile<order, std::is_same_v<T, double> ? 4 : 2>;
+  constexpr int wanted = std::is_same_v<T, double> ? 4 : 2, some = tile<order, wanted>;
   for (int64_t i = 0; i < m; ++i) {
     const index_t own = p.own_column(i);
     const csr_row<T> row = p.a.row(i);

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "spblas/mm/product.h"
-#include "storage/turned.h"
 #include "storage/extent.h"
+#include "storage/turned.h"
 
 namespace zelk::ZELK_WIDTH {
 

@@ -81,7 +81,7 @@ template <class T> static void check(const line_layout &l, const dfti_bkd *const
     const double scale = sign < 0 ? l.forward_scale : l.backward_scale;
     double worst = 0;
     for (int64_t t = 0; t < l.transforms; ++t) {
-      std::vector<number> signal(l.length);
+      std::vector<complex_number> signal(l.length);
       for (int64_t j = 0; j < l.length; ++j) {
         const int64_t i = l.in_offset + t * l.in_distance + j * l.in_stride;
         signal[j] = {double(re[i]), double(im[i])};
@@ -90,7 +90,7 @@ template <class T> static void check(const line_layout &l, const dfti_bkd *const
       for (int64_t k = 0; k < l.length; ++k) {
         const int64_t i = to_offset + t * to_distance + k * to_stride;
         written[i] = true;
-        const double error = std::abs(expected[k] - number(place(to, to_im, i, 0), place(to, to_im, i, 1)));
+        const double error = std::abs(expected[k] - complex_number(place(to, to_im, i, 0), place(to, to_im, i, 1)));
         worst = error <= worst ? worst : error;
       }
     }
@@ -149,7 +149,7 @@ TYPED_TEST(c1d, bluestein_serves_real_data) {
       SCOPED_TRACE(testing::Message() << n << " points, stride " << stride);
       const int64_t half = n / 2 + 1;
       const auto x = whole_numbers<T>(n * stride, n);
-      std::vector<number> signal(n);
+      std::vector<complex_number> signal(n);
       for (int64_t j = 0; j < n; ++j) signal[j] = x[j * stride];
       const auto expected = transformed(signal, -1, 1);
       line_layout l = {n, 1, stride, 0, stride};
@@ -160,7 +160,7 @@ TYPED_TEST(c1d, bluestein_serves_real_data) {
       ASSERT_EQ(node->compute_forward(node, const_cast<T *>(input.data()), spectrum, nullptr, nullptr, nullptr), 0);
       for (int64_t k = 0; k < half; ++k) {
         auto *const value = anywhere(spectrum.data()) + 2 * k * stride;
-        EXPECT_LE(std::abs(expected[k] - number(T(value[0]), T(value[1]))), bound<T>(n, 1)) << k;
+        EXPECT_LE(std::abs(expected[k] - complex_number(T(value[0]), T(value[1]))), bound<T>(n, 1)) << k;
         if (k != 0 && 2 * k != n) continue;
         EXPECT_EQ(value[1], 0) << k;
         value[1] = std::numeric_limits<T>::quiet_NaN();
@@ -278,13 +278,13 @@ TYPED_TEST(c1d, split_batches_are_peeled_off) {
     std::vector<bool> written(size);
     for (int64_t t = 0; t < 30; ++t) {
       const int64_t first = 4 + t % 3 + t / 3 % 5 * 20 + t / 15 * 150;
-      std::vector<number> signal;
+      std::vector<complex_number> signal;
       for (int64_t j = 0; j < n; ++j) signal.emplace_back(re[first + 3 * j], im[first + 3 * j]);
       const auto expected = transformed(signal, -1, 1);
       for (int64_t k = 0; k < n; ++k) {
         const int64_t i = first + 3 * k;
         written[i] = true;
-        EXPECT_LE(std::abs(expected[k] - number(to[i], to_im[i])), bound<T>(n, 1));
+        EXPECT_LE(std::abs(expected[k] - complex_number(to[i], to_im[i])), bound<T>(n, 1));
       }
     }
     for (int64_t i = 0; i < size; ++i) {
@@ -324,12 +324,12 @@ TYPED_TEST(c1d, large_transforms_run_one_by_one) {
   guarded<T> y(2 * 3 * 600);
   ASSERT_EQ(node->compute_forward(node, const_cast<T *>(x.data()), y, nullptr, nullptr, nullptr), 0);
   for (int64_t t = 0; t < 3; ++t) {
-    std::vector<number> signal;
+    std::vector<complex_number> signal;
     for (int64_t j = 5 + t * 600; j < 5 + (t + 1) * 600; ++j) signal.emplace_back(x[2 * j], x[2 * j + 1]);
     const auto expected = transformed(signal, -1, 0.5);
     for (int64_t k = 0; k < 600; ++k) {
       const T *const bin = y + 2 * (t * 600 + k);
-      EXPECT_LE(std::abs(expected[k] - number(bin[0], bin[1])), bound<T>(600, 0.5));
+      EXPECT_LE(std::abs(expected[k] - complex_number(bin[0], bin[1])), bound<T>(600, 0.5));
     }
   }
   node->destroy(node);

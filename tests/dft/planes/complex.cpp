@@ -68,18 +68,18 @@ template <class T> static void check(const layout &l, const dfti_bkd *const *lis
               0);
     const guarded<T> &result = in_place ? x : y, &result_im = in_place ? x_im : y_im;
     const auto value = [&](int64_t i) {
-      return split ? number(result[i], result_im[i]) : number(result[2 * i], result[2 * i + 1]);
+      return split ? complex_number(result[i], result_im[i]) : complex_number(result[2 * i], result[2 * i + 1]);
     };
     const double scale = sign < 0 ? l.forward_scale : l.backward_scale;
     std::vector<bool> written(out_size);
     double worst = 0;
     for (int64_t t = 0; t < l.transforms; ++t) {
-      std::vector<number> signal;
+      std::vector<complex_number> signal;
       each_index(l.lengths, [&](const indices &at) {
         const int64_t i = l.in_offset + t * l.in_distance + place(at, l.in);
         signal.emplace_back(re[i], im[i]);
       });
-      const std::vector<number> expected = transformed(l.lengths, signal, sign, scale);
+      const std::vector<complex_number> expected = transformed(l.lengths, signal, sign, scale);
       int64_t next = 0;
       each_index(l.lengths, [&](const indices &at) {
         const int64_t i = to_offset + t * to_distance + place(at, to);
@@ -91,7 +91,8 @@ template <class T> static void check(const layout &l, const dfti_bkd *const *lis
     EXPECT_LE(worst, bound<T>(total, scale)) << "sign " << sign;
     bool untouched = true;
     for (int64_t i = 0; i < out_size; ++i)
-      untouched = untouched && (written[i] || value(i) == (in_place ? number(re[i], im[i]) : number(77, 77)));
+      untouched =
+          untouched && (written[i] || value(i) == (in_place ? complex_number(re[i], im[i]) : complex_number(77, 77)));
     EXPECT_TRUE(untouched);
   }
   node->destroy(node);

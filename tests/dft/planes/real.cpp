@@ -63,16 +63,16 @@ template <class R> static void check(dfti_node *node, const layout &l, bool forw
 
   std::vector<R> given = rough_numbers<R>(in_size, 5), want = in_place ? given : rough_numbers<R>(out_size, 6);
   std::vector<bool> open(out_size), written(out_size); // what may change, and what must
-  std::vector<std::vector<number>> signals, spectra;
+  std::vector<std::vector<complex_number>> signals, spectra;
   for (int64_t t = 0; t < l.transforms; ++t) {
-    std::vector<number> x;
+    std::vector<complex_number> x;
     for (R value : rough_numbers<R>(total, t + 1)) x.push_back(value);
     signals.push_back(x);
     spectra.push_back(transformed(l.lengths, x, -1));
     indices dense_strides = {1};
     for (size_t k = 1; k < l.lengths.size(); ++k) dense_strides.push_back(dense_strides.back() * l.lengths[k - 1]);
     each_index(from, [&](const indices &at) {
-      const number value = (forward ? signals : spectra)[t][place(at, dense_strides)];
+      const complex_number value = (forward ? signals : spectra)[t][place(at, dense_strides)];
       for (int part = 0; part < in_unit; ++part) {
         const int64_t i = in(t, at) + part;
         given[i] = R(part ? value.imag() : value.real());
@@ -93,7 +93,7 @@ template <class R> static void check(dfti_node *node, const layout &l, bool forw
     indices dense_strides = {1};
     for (size_t k = 1; k < l.lengths.size(); ++k) dense_strides.push_back(dense_strides.back() * l.lengths[k - 1]);
     each_index(to, [&](const indices &at) {
-      const number value = (forward ? spectra : signals)[t][place(at, dense_strides)] * scale;
+      const complex_number value = (forward ? spectra : signals)[t][place(at, dense_strides)] * scale;
       for (int part = 0; part < out_unit; ++part) {
         const int64_t i = out(t, at) + part;
         written[i] = true;

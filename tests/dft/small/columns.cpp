@@ -201,7 +201,7 @@ TYPED_TEST(columns, follow_the_definition_and_the_model) {
       std::vector<R> whole(2 * n * most);
       kernel(x.data(), most, whole.data(), most, most);
       for (int64_t column = 0; column < most; ++column) {
-        std::vector<number> signal, result;
+        std::vector<complex_number> signal, result;
         values<R> mirrored;
         for (int64_t k = 0; k < n; ++k) {
           const R *const from = x.data() + 2 * (k * most + column), *const to = whole.data() + 2 * (k * most + column);
@@ -209,12 +209,12 @@ TYPED_TEST(columns, follow_the_definition_and_the_model) {
           result.emplace_back(to[0], to[1]);
           mirrored.push_back({from[0], sign < 0 ? from[1] : -from[1]});
         }
-        const std::vector<number> expected = transformed(signal, sign);
+        const std::vector<complex_number> expected = transformed(signal, sign);
         for (int64_t k = 0; k < n; ++k)
           ASSERT_LE(std::abs(expected[k] - result[k]), 4 * n * std::numeric_limits<R>::epsilon()) << k;
         mirrored = model(mirrored);
         for (size_t k = 0; k < mirrored.size(); ++k)
-          ASSERT_EQ(result[k], number(mirrored[k].re, sign < 0 ? mirrored[k].im : -mirrored[k].im)) << k;
+          ASSERT_EQ(result[k], complex_number(mirrored[k].re, sign < 0 ? mirrored[k].im : -mirrored[k].im)) << k;
       }
       for (int64_t count = 1; count < most; ++count) {
         guarded<R> data(2 * ((n - 1) * most + count), 1);

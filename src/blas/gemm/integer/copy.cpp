@@ -1,12 +1,13 @@
 // Operands of 1- and 2-byte elements that are kept for several products: plain copies, transposed if asked.
 #include "dense/copies.h"
+#include "frame/text.h"
 #include "zelk_avx2/gemm_low.h"
 
 namespace zelk {
 
 template <class T> static void copy_operand(char identifier, char trans, int64_t m, int64_t n, int64_t k,
                                             const void *src, int64_t ld, void *dest, int64_t ld_dest) {
-  const bool is_a = (identifier & ~0x20) == 'A', plain = (trans & ~0x20) == 'N';
+  const bool is_a = is_letter(identifier, 'A'), plain = is_letter(trans, 'N');
   const int64_t rows = is_a ? m : k, cols = is_a ? k : n;
   if (rows < 1 || cols < 1) return;
   const strided<const T> from(static_cast<const T *>(src), ld);

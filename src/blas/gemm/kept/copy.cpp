@@ -1,9 +1,10 @@
 // An operand that is kept for several products: a plain copy, transposed and scaled.
+#include "frame/text.h"
 #include "zelk_avx2/gemm.h"
 #include "zelk_avx2/trans.h"
 
 template <class T, class Copy> static void keep(const Copy &copy, ZELK_GEMM_PACK_PARAMETERS(T)) {
-  const bool is_a = (*identifier & ~0x20) == 'A', plain = (*trans & ~0x20) == 'N';
+  const bool is_a = zelk::is_letter(identifier, 'A'), plain = zelk::is_letter(trans, 'N');
   const int64_t rows = is_a ? *m : *k, cols = is_a ? *k : *n;
   if (rows < 1 || cols < 1) return;
   if (plain)

@@ -61,7 +61,7 @@ template <class T> bool make_room(kept_operand *kept, const zelk_gemm_matrix &a,
 template <class T>
 int64_t rows_behind(const kept_operand &kept, const void *a, int64_t m, int64_t k, int64_t lda, char letter) {
   if (!kept.address || k != kept.k || lda != kept.lda || letter != kept.letter) return -1;
-  const int64_t row = ((letter & ~0x20) == 'N' ? 1 : lda) * int64_t(sizeof(T)), mr = gemm_tile<T>::rows;
+  const int64_t row = (is_letter(letter, 'N') ? 1 : lda) * int64_t(sizeof(T)), mr = gemm_tile<T>::rows;
   const int64_t distance = static_cast<const char *>(a) - kept.address;
   if (distance < 0 || (distance > 0 && distance % (row * mr) != 0)) return -1;
   const int64_t behind = distance ? distance / row : 0, left = kept.m - behind;

@@ -61,7 +61,7 @@ template <class T> struct team_member {
   bool leads() const { return *thread == 0; }
   void meet_all() const { meet(*meeting, *team, *thread); }
 
-  int64_t row() const { return (*transa & ~0x20) == 'N' ? 1 : *lda; } // from one row of op(A) to the next
+  int64_t row() const { return is_letter(transa, 'N') ? 1 : *lda; } // from one row of op(A) to the next
   zelk_gemm_matrix rows_of_a(int64_t first, int64_t count) const {
     return gemm_operand(*transa, count, *k, a + first * row(), *lda);
   }

@@ -3,6 +3,7 @@
 
 #include "blas/gemm/low/convert.h"
 #include "dense/vectors.h"
+#include "frame/text.h"
 
 namespace zelk {
 
@@ -88,7 +89,7 @@ static float value(const float *x) { return load<float>(x); }
 static float value(const zelk_half *x) { return as_float<half_format>(x); }
 
 template <class Format, class S> static void gemv ZELK_GEMV_LOW_ARGS(typename Format::code, S) {
-  const bool plain = (*trans & ~0x20) == 'N';
+  const bool plain = is_letter(trans, 'N');
   const int64_t of_y = plain ? *m : *n, of_x = plain ? *n : *m, step_x = *incx, step_y = *incy;
   if (of_y <= 0) return;
   y = first_element(y, of_y, step_y);

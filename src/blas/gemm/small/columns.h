@@ -12,7 +12,7 @@ namespace zelk {
 // Calls body(V{}, i) for whole registers of rows, body(T{}, i) for the rows behind them. Complex ones come one by one.
 template <class T, class Body> ZELK_INLINE void each_rows(int64_t m, const Body &body) {
   if constexpr (!is_complex<T>)
-    each_lanes<T>(m, body);
+    each_register<T>(0, m, body);
   else
     for (int64_t i = 0; i < m; ++i) body(T{}, i);
 }

@@ -44,8 +44,8 @@ template <class T> struct triangular_call {
 template <class T> triangular_call<T> triangular_call_of(char side, char uplo, char transa, char diag, int64_t m,
                                                          int64_t n, const T &alpha, const T *a, int64_t lda, T *b,
                                                          int64_t ldb) {
-  const auto is = [](char letter, char wanted) { return (letter & ~0x20) == wanted; };
-  return {is(side, 'L'), is(uplo, 'U'), is(diag, 'U'), gemm_operation_of<T>(transa), m, n, alpha, a, lda, b, ldb};
+  const bool left = is_letter(side, 'L'), upper = is_letter(uplo, 'U'), unit = is_letter(diag, 'U');
+  return {left, upper, unit, gemm_operation_of<T>(transa), m, n, alpha, a, lda, b, ldb};
 }
 
 // The same from the records of a call.
