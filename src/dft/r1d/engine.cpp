@@ -15,24 +15,27 @@ template <class T, kpx_dir dir>
 static int32_t compute(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
   constexpr bool forward = dir == kpx_dir::fwd;
   const int64_t unit = spectrum_unit(node);
-  const int64_t in_step = node->input_distance * (forward ? 1 : unit);
+  int64_t in_step = node->input_distance * (forward ? 1 : unit);
   int64_t out_step = node->output_distance * (forward ? unit : 1);
   if (!output || output == input) {
     output = input;
     if (unit == 1) out_step = in_step; // reals lie over reals
   }
+  const T *x = static_cast<const T *>(input);
+  T *y = static_cast<T *>(output);
+  if (output == input && std::abs(out_step) > std::abs(in_step)) { // the last one first, or others would be lost
+    x += in_step * (node->n_transforms - 1);
+    y += out_step * (node->n_transforms - 1);
+    in_step = -in_step;
+    out_step = -out_step;
+  }
   dfti_kernel *const kernel = real_kernel<T>(node, dir);
   return with_work_area(node, [=](void *work) {
-    const T *const x = static_cast<const T *>(input);
-    T *const y = static_cast<T *>(output);
-    // In place, spectra may lie further apart than their signals: then the last one goes first.
-    const bool last_first = output == input && std::abs(out_step) > std::abs(in_step);
-    const int64_t count = node->n_transforms;
+    const T *from = x;
+    T *to = y;
     int32_t status = DFT_OK;
-    for (int64_t k = 0; k < count && !status; ++k) {
-      const int64_t i = last_first ? count - 1 - k : k;
-      status = kernel(x + in_step * i, y + out_step * i, node, work);
-    }
+    for (int64_t i = 0; i < node->n_transforms && !status; ++i, from += in_step, to += out_step)
+      status = kernel(from, to, node, work);
     return status;
   });
 }
