@@ -1,8 +1,6 @@
 // Short real transforms on the primitives engine, one after another on one thread.
 #include "dft/engine.h"
 
-#include <cstdlib>
-
 #include "dft/backends.h"
 #include "dft/compute.h"
 #include "dft/install.h"
@@ -15,28 +13,19 @@ template <class T, kpx_dir dir>
 static int32_t compute(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
   constexpr bool forward = dir == kpx_dir::fwd;
   const int64_t unit = spectrum_unit(node);
-  int64_t in_step = node->input_distance * (forward ? 1 : unit);
+  const int64_t in_step = node->input_distance * (forward ? 1 : unit);
   int64_t out_step = node->output_distance * (forward ? unit : 1);
-  if (!output || output == input) {
+  const bool in_place = !output || output == input;
+  if (in_place) {
     output = input;
     if (unit == 1) out_step = in_step; // reals lie over reals
   }
-  const T *x = static_cast<const T *>(input);
-  T *y = static_cast<T *>(output);
-  if (output == input && std::abs(out_step) > std::abs(in_step)) { // the last one first, or others would be lost
-    x += in_step * (node->n_transforms - 1);
-    y += out_step * (node->n_transforms - 1);
-    in_step = -in_step;
-    out_step = -out_step;
-  }
+  constexpr int64_t size = sizeof(T);
   dfti_kernel *const kernel = real_kernel<T>(node, dir);
   return with_work_area(node, [=](void *work) {
-    const T *from = x;
-    T *to = y;
-    int32_t status = DFT_OK;
-    for (int64_t i = 0; i < node->n_transforms && !status; ++i, from += in_step, to += out_step)
-      status = kernel(from, to, node, work);
-    return status;
+    return each_transform(node->n_transforms, in_place, static_cast<const char *>(input), size * in_step,
+                          static_cast<char *>(output), size * out_step,
+                          [=](const char *x, char *y) { return kernel(x, y, node, work); });
   });
 }
 
