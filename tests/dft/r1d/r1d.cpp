@@ -146,6 +146,23 @@ TYPED_TEST(r1d, long_ones_have_offsets_scales_and_threads) {
   }
 }
 
+TYPED_TEST(r1d, long_ones_are_not_moved_in_place) {
+  using T = TypeParam;
+  static constexpr const dfti_bkd *large[] = {&backends<T>::r1d_large, nullptr};
+  for (bool forward : {true, false}) {
+    dfti_node *const node =
+        describe<T>({40002, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_IN_PLACE, 1, 0, 0, 2, 1, 1, 3, 6}, forward, large);
+    ASSERT_EQ(node->methods->prepare_commit(node), 0);
+    std::vector<T> x = rough_numbers<T>(40020);
+    const std::vector<T> given = x;
+    EXPECT_EQ(
+        (forward ? node->compute_forward : node->compute_backward)(node, x.data(), nullptr, nullptr, nullptr, nullptr),
+        DFT_INVALID);
+    EXPECT_TRUE(same_bits(x, given));
+    node->destroy(node);
+  }
+}
+
 // Side by side, against the core commit. The imaginary parts of X(0) and X(n/2) aren't read, and gaps survive.
 TYPED_TEST(r1d, interleaved_ones_run_in_lanes) {
   using T = TypeParam;
