@@ -18,7 +18,7 @@
  * Real data: set the strides of the spectrum. A new descriptor puts its rows as far apart as rows of W real numbers,
  * which overruns an array of H * (W/2 + 1). Input strides belong to what a direction reads. Where both sides differ, as
  * rows in place do, the way back needs them exchanged and another commit, or a second descriptor. A direction whose
- * rows would overlap returns DFT_INVALID.
+ * rows would overlap returns DFT_INVALID, and so may one that would have to move rows in place.
  *
  * Committed nodes are only read by a computation: threads may share them, each with data of its own.
  */

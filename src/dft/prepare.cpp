@@ -33,10 +33,15 @@ static bool is_twice(const dfti_node *node, side reals, side complex) {
          (node->n_transforms == 1 || twice(node->ibatch.entries[0]));
 }
 
+// Real numbers and their complex spectrum in one array, each with strides of its own. Other data in place have one
+// side.
+static bool has_spectrum_in_place(const dfti_node *node) {
+  return node->placement == DFT_IN_PLACE && node->domain == DFT_REAL && node->conj_even_storage == DFT_PAIRS;
+}
+
 static bool layout_is_consistent(const dfti_node *node) {
-  const bool in_place = node->placement == DFT_IN_PLACE;
-  const bool spectrum_in_place = in_place && node->domain == DFT_REAL && node->conj_even_storage == DFT_PAIRS;
-  if (!strides_are_given(node, !in_place || spectrum_in_place)) return false;
+  const bool spectrum_in_place = has_spectrum_in_place(node);
+  if (!strides_are_given(node, node->placement != DFT_IN_PLACE || spectrum_in_place)) return false;
   if (!spectrum_in_place) return true;
   const dfti_dim &first = node->idims.entries[0];
   const bool dense = (first.input_stride == 1 && first.output_stride == 1) ||
@@ -59,17 +64,22 @@ static bool is_too_long(const dfti_node *node) {
          uint64_t(node->length) > uint64_t(longest_length(node, node->length));
 }
 
-// No backend computes with strides by domain. They may repeat those of input and output.
+// No backend computes with strides by domain. They may repeat those of input and output, in the order of either
+// direction.
 static bool is_laid_out_by_domain(const dfti_node *node) {
-  auto differs = [](const dfti_dim &dim) {
-    return dim.length != 1 && (dim.fwd_domain_stride || dim.bwd_domain_stride) &&
-           (dim.fwd_domain_stride != dim.input_stride || dim.bwd_domain_stride != dim.output_stride);
+  const bool one_side = node->placement == DFT_IN_PLACE && !has_spectrum_in_place(node);
+  const side input = {node->input_offset, &dfti_dim::input_stride};
+  const side output = one_side ? input : side{node->output_offset, &dfti_dim::output_stride};
+  const auto repeats = [&](side forward, side backward) {
+    const auto fits = [&](const dfti_dim &dim) {
+      return dim.length == 1 || (!dim.fwd_domain_stride && !dim.bwd_domain_stride) ||
+             (dim.fwd_domain_stride == dim.*forward.stride && dim.bwd_domain_stride == dim.*backward.stride);
+    };
+    return std::ranges::all_of(entries(node->idims), fits) && std::ranges::all_of(entries(node->ibatch), fits) &&
+           (!node->fwd_domain_offset || node->fwd_domain_offset == forward.offset) &&
+           (!node->bwd_domain_offset || node->bwd_domain_offset == backward.offset);
   };
-  const bool one_side = node->domain == DFT_COMPLEX && node->placement == DFT_IN_PLACE;
-  const int64_t to = one_side ? node->input_offset : node->output_offset;
-  return std::ranges::any_of(entries(node->idims), differs) || std::ranges::any_of(entries(node->ibatch), differs) ||
-         (node->fwd_domain_offset && node->fwd_domain_offset != node->input_offset) ||
-         (node->bwd_domain_offset && node->bwd_domain_offset != to);
+  return !repeats(input, output) && !repeats(output, input);
 }
 
 static int32_t ask_backends(dfti_node *node) {

@@ -234,26 +234,46 @@ TEST(descriptors, refuse_directions_that_their_layout_has_no_room_for) {
   }
 }
 
-// Strides by domain may only say what those of input and output say.
+// Strides by domain may only say what those of input and output say, in the order of one direction or of the other.
 TEST(descriptors, refuse_layouts_by_domain) {
-  const struct {
+  struct side {
     int64_t strides[3], distance;
+  };
+  const side rows = {{0, 1, 8}, 64}, reals = {{0, 1, 10}, 80}, spectrum = {{0, 1, 5}, 40};
+  const side wide_reals = {{0, 1, 20}, 160}, wide_spectrum = {{0, 1, 10}, 80};
+  const struct {
+    int32_t domain, storage, placement;
+    side input, output, forward, backward;
     int32_t status;
-  } cases[] = {{{0, 1, 8}, 64, DFT_OK},
-               {{0, 1, 10}, 64, DFT_UNSUPPORTED},
-               {{3, 1, 8}, 64, DFT_UNSUPPORTED},
-               {{0, 1, 8}, 80, DFT_UNSUPPORTED}};
+  } cases[] = {
+      {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, rows, rows, DFT_OK},
+      {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, {{0, 1, 10}, 64}, {{0, 1, 10}, 64}, DFT_UNSUPPORTED},
+      {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, {{3, 1, 8}, 64}, {{3, 1, 8}, 64}, DFT_UNSUPPORTED},
+      {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, {{0, 1, 8}, 80}, {{0, 1, 8}, 80}, DFT_UNSUPPORTED},
+      {DFT_REAL, DFT_PAIRS, DFT_IN_PLACE, reals, spectrum, reals, spectrum, DFT_OK},
+      {DFT_REAL, DFT_PAIRS, DFT_IN_PLACE, spectrum, reals, reals, spectrum, DFT_OK},
+      {DFT_REAL, DFT_PAIRS, DFT_IN_PLACE, wide_reals, wide_spectrum, reals, spectrum, DFT_UNSUPPORTED},
+      {DFT_REAL, DFT_PAIRS, DFT_OUT_OF_PLACE, spectrum, rows, rows, spectrum, DFT_OK},
+      {DFT_REAL, DFT_PACKED, DFT_IN_PLACE, rows, reals, rows, rows, DFT_OK}, // the output has no strides of its own
+  };
   for (const auto &c : cases) {
     const int64_t lengths[] = {8, 8};
     dfti_node *node = nullptr;
-    ASSERT_EQ(zelk_dft_avx2_dfti_create_dcmd(&node, 2, lengths, nullptr), 0);
+    const auto create = c.domain == DFT_REAL ? zelk_dft_avx2_dfti_create_drmd : zelk_dft_avx2_dfti_create_dcmd;
+    ASSERT_EQ(create(&node, 2, lengths, nullptr), 0);
     const dfti_node_methods &m = *node->methods;
+    node->placement = c.placement;
+    node->conj_even_storage = c.storage;
+    node->packed_format = DFT_PERM;
     m.set_transforms(node, 2);
-    m.set_input_distance(node, 64);
-    m.set_fwd_domain_strides(node, c.strides);
-    m.set_bwd_domain_strides(node, c.strides);
-    m.set_fwd_domain_distance(node, c.distance);
-    m.set_bwd_domain_distance(node, c.distance);
+    m.set_input_strides(node, c.input.strides);
+    m.set_output_strides(node, c.output.strides);
+    m.set_fwd_domain_strides(node, c.forward.strides);
+    m.set_bwd_domain_strides(node, c.backward.strides);
+    m.set_input_distance(node, c.input.distance);
+    m.set_output_distance(node, c.output.distance);
+    m.set_fwd_domain_distance(node, c.forward.distance);
+    m.set_bwd_domain_distance(node, c.backward.distance);
     EXPECT_EQ(m.prepare_commit(node), c.status) << &c - cases;
     node->destroy(node);
   }

@@ -4,6 +4,7 @@
 
 #include "dense/copies.h"
 #include "dft/backends.h"
+#include "dft/compute.h"
 #include "dft/install.h"
 #include "dft/node.h"
 #include "dft/roots.h"
@@ -102,23 +103,24 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   const bool real = node->domain == DFT_REAL, in_place = !output || output == input;
   const int64_t in_size = real && !backward ? sizeof(real_of<C>) : sizeof(C);
   const int64_t out_size = real && backward ? sizeof(real_of<C>) : sizeof(C);
-  const char *x = static_cast<const char *>(input) + node->input_offset * in_size;
-  char *y = in_place ? const_cast<char *>(x) : static_cast<char *>(output) + node->output_offset * out_size;
+  const char *const x = static_cast<const char *>(input) + node->input_offset * in_size;
+  char *const y = in_place && !real ? const_cast<char *>(x)
+                                    : static_cast<char *>(in_place ? input : output) + node->output_offset * out_size;
   const work<C> memory = obtain<C>(m, 4096);
   C *const a = memory.get();
   if (!a) return DFT_NO_MEMORY;
-  for (int64_t i = 0; i < node->n_transforms; ++i) {
-    begin<C, backward>(node, plan, x, a);
+  const auto run = [&](const char *from, char *to) -> int32_t {
+    begin<C, backward>(node, plan, from, a);
     std::fill(a + n, a + m, C{});
     dfti_node *const inner = plan.inner;
     if (const int32_t status = inner->compute_forward(inner, a, nullptr, nullptr, nullptr, nullptr)) return status;
     share_points(node, m, [=](int64_t k, int64_t end) { multiply(a, a, plan.kernel, k, end, backward); });
     if (const int32_t status = inner->compute_backward(inner, a, nullptr, nullptr, nullptr, nullptr)) return status;
-    finish<C, backward>(node, plan, a, y, node->output_stride);
-    x += node->input_distance * in_size;
-    y += node->output_distance * out_size;
-  }
-  return DFT_OK;
+    finish<C, backward>(node, plan, a, to, node->output_stride);
+    return DFT_OK;
+  };
+  return each_transform(node->n_transforms, in_place, x, node->input_distance * in_size, y,
+                        node->output_distance * out_size, run);
 }
 
 template <class C> static int32_t make_plan(dfti_node *node, bluestein_plan<C> *plan, const char *name) {

@@ -1,8 +1,6 @@
 // Short real transforms on the primitives engine, one after another on one thread.
 #include "dft/engine.h"
 
-#include <cstdlib>
-
 #include "dft/backends.h"
 #include "dft/compute.h"
 #include "dft/install.h"
@@ -17,23 +15,17 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
   const int64_t unit = spectrum_unit(node);
   const int64_t in_step = node->input_distance * (forward ? 1 : unit);
   int64_t out_step = node->output_distance * (forward ? unit : 1);
-  if (!output || output == input) {
+  const bool in_place = !output || output == input;
+  if (in_place) {
     output = input;
     if (unit == 1) out_step = in_step; // reals lie over reals
   }
+  constexpr int64_t size = sizeof(T);
   dfti_kernel *const kernel = real_kernel<T>(node, dir);
   return with_work_area(node, [=](void *work) {
-    const T *const x = static_cast<const T *>(input);
-    T *const y = static_cast<T *>(output);
-    // In place, spectra may lie further apart than their signals: then the last one goes first.
-    const bool last_first = output == input && std::abs(out_step) > std::abs(in_step);
-    const int64_t count = node->n_transforms;
-    int32_t status = DFT_OK;
-    for (int64_t k = 0; k < count && !status; ++k) {
-      const int64_t i = last_first ? count - 1 - k : k;
-      status = kernel(x + in_step * i, y + out_step * i, node, work);
-    }
-    return status;
+    return each_transform(node->n_transforms, in_place, static_cast<const char *>(input), size * in_step,
+                          static_cast<char *>(output), size * out_step,
+                          [=](const char *x, char *y) { return kernel(x, y, node, work); });
   });
 }
 

@@ -22,10 +22,16 @@ template <class Body> static void share_pairs(const dfti_node *node, const Body 
             [&](int64_t first, int64_t end) { body(first + 1, end + 1); });
 }
 
+// In place a transform isn't moved: its first numbers must have one place.
+static bool is_moved(const dfti_node *node, int64_t reals, int64_t complex) {
+  return node->placement == DFT_IN_PLACE && node->conj_even_storage == DFT_PAIRS && reals != 2 * complex;
+}
+
 template <class T>
 static int32_t forward(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
   const auto &plan = *static_cast<const half_length_plan<T> *>(node->plan);
   const bool in_place = node->placement == DFT_IN_PLACE;
+  if (is_moved(node, node->input_offset, node->output_offset)) return DFT_INVALID;
   T *const x = static_cast<T *>(input) + node->input_offset;
   T *const y = in_place ? x : static_cast<T *>(output) + spectrum_unit(node) * node->output_offset;
   dfti_node *const inner = plan.forward;
@@ -47,6 +53,7 @@ template <class T>
 static int32_t backward(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
   const auto &plan = *static_cast<const half_length_plan<T> *>(node->plan);
   const bool in_place = node->placement == DFT_IN_PLACE;
+  if (is_moved(node, node->output_offset, node->input_offset)) return DFT_INVALID;
   T *const x = static_cast<T *>(input) + spectrum_unit(node) * node->input_offset;
   T *const y = in_place ? x : static_cast<T *>(output) + node->output_offset;
   const int64_t m = node->length / 2;

@@ -9,6 +9,7 @@
 #include "dft/share.h"
 #include "dft/small/columns.h"
 #include "dft/spectrum.h"
+#include "frame/work.h"
 #include "simd/reg.h"
 
 namespace zelk::dft {
@@ -35,15 +36,13 @@ struct strides {
   int64_t row, plane;
 };
 
-// From the last row on: in place, spectra may lie further apart than the rows that they come from.
 template <class T, int rank> static void forward(int64_t n, const T *in, strides from, T *out, strides to) {
   const int64_t half = n / 2 + 1, planes = rank == 3 ? n : 1;
   kpx_small_c<T> *const row = real_row_kernel<T>(n, kpx_dir::fwd);
   column_transform<T> *const columns = column_kernel<T>(n, kpx_dir::fwd);
-  for (int64_t i = planes - 1; i >= 0; --i) {
+  for (int64_t i = 0; i < planes; ++i) {
     T *const plane = out + 2 * to.plane * i;
-    for (int64_t j = n - 1; j >= 0; --j)
-      row_forward(row, n, in + from.plane * i + from.row * j, plane + 2 * to.row * j);
+    for (int64_t j = 0; j < n; ++j) row_forward(row, n, in + from.plane * i + from.row * j, plane + 2 * to.row * j);
     columns(plane, to.row, plane, to.row, half);
   }
   for (int64_t j = 0; j < n && rank == 3; ++j) {
@@ -52,7 +51,7 @@ template <class T, int rank> static void forward(int64_t n, const T *in, strides
   }
 }
 
-// Where the output lies over the input row by row, work does, too.
+// Where rows keep their places, work lies over the output.
 template <class T, int rank>
 static void backward(int64_t n, const T *in, strides from, T *work, strides at, T *out, strides to) {
   const int64_t half = n / 2 + 1, planes = rank == 3 ? n : 1;
@@ -77,22 +76,38 @@ static void backward(int64_t n, const T *in, strides from, T *work, strides at, 
 template <class T, int rank, kpx_dir dir>
 static int32_t compute(dfti_node *node, void *input, void *output, void *, void *, dfti_bump_state *) {
   constexpr int in_unit = dir == kpx_dir::fwd ? 1 : 2, out_unit = 3 - in_unit;
-  const int64_t n = node->length;
+  const int64_t n = node->length, planes = rank == 3 ? n : 1;
   const bool in_place = node->placement == DFT_IN_PLACE;
-  const T *const x = static_cast<const T *>(input) + in_unit * node->input_offset;
-  T *const y = in_place ? const_cast<T *>(x) : static_cast<T *>(output) + out_unit * node->output_offset;
+  const T *x = static_cast<const T *>(input) + in_unit * node->input_offset;
+  T *const y = static_cast<T *>(in_place ? input : output) + out_unit * node->output_offset;
   const dfti_dim *const dims = node->idims.entries, &last = dims[rank - 1];
-  const strides from = {dims[1].input_stride, rank == 3 ? last.input_stride : 0};
+  strides from = {dims[1].input_stride, rank == 3 ? last.input_stride : 0};
   const strides to = {dims[1].output_stride, rank == 3 ? last.output_stride : 0};
-  const int64_t from_next = in_unit * node->input_distance, to_next = out_unit * node->output_distance;
+  int64_t distance = node->input_distance;
+
+  // In place a layout has one direction in which rows keep their places. In the other one they would be written over
+  // rows that are still to be read, so these are copied first.
   const bool rows_stay = in_place && in_unit * from.row == out_unit * to.row;
-  const bool transforms_stay = !in_place || from_next == to_next;
+  work<T> copy;
+  if (in_place && !rows_stay) {
+    const int64_t row = dir == kpx_dir::fwd ? n : n / 2 + 1, numbers = in_unit * row;
+    copy = obtain<T>(node->n_transforms * planes * n * numbers);
+    if (!copy) return DFT_NO_MEMORY;
+    T *next = copy.get();
+    for (int64_t t = 0; t < node->n_transforms; ++t)
+      for (int64_t i = 0; i < planes; ++i)
+        for (int64_t j = 0; j < n; ++j, next += numbers)
+          std::memcpy(next, x + in_unit * (distance * t + from.plane * i + from.row * j), numbers * sizeof(T));
+    x = copy.get();
+    from = {row, row * n};
+    distance = row * n * planes;
+  }
+
   const auto run = [=](int64_t first, int64_t end) {
     alignas(64) T memory[dir == kpx_dir::fwd ? 1 : (rank == 3 ? 32 : 1) * 32 * 17 * 2];
-    for (int64_t k = first; k < end; ++k) {
-      const int64_t i = dir == kpx_dir::inv || transforms_stay ? k : first + end - 1 - k;
-      const T *const in = x + from_next * i;
-      T *const out = y + to_next * i;
+    for (int64_t i = first; i < end; ++i) {
+      const T *const in = x + in_unit * distance * i;
+      T *const out = y + out_unit * node->output_distance * i;
       if constexpr (dir == kpx_dir::fwd)
         forward<T, rank>(n, in, from, out, to);
       else if (rows_stay)
@@ -101,7 +116,7 @@ static int32_t compute(dfti_node *node, void *input, void *output, void *, void 
         backward<T, rank>(n, in, from, memory, {n / 2 + 1, (n / 2 + 1) * n}, out, to);
     }
   };
-  if (node->threads > 1 && transforms_stay) return share_out(node, node->threads, node->n_transforms, 1, run);
+  if (node->threads > 1) return share_out(node, node->threads, node->n_transforms, 1, run);
   run(0, node->n_transforms);
   return DFT_OK;
 }

@@ -54,7 +54,8 @@ template <class T> static int64_t commit(const T *f, dfti_node **handle, int64_t
       corrected = true;
     }
     auto check = [&](int64_t at, int64_t code) {
-      const T end = int_params[10] ? T(0) : f[at];
+      if (int_params[10]) return; // and f may be missing
+      const T end = f[at];
       if (!(std::abs(end) > params[0])) return;
       doubtful = true;
       char text[20];

@@ -1,6 +1,8 @@
 // Each backend for real data of more dimensions alone, against the definition: layouts, directions, threads, failures.
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "core/zelk_core_settings.h"
 #include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
@@ -153,29 +155,34 @@ TYPED_TEST(real_planes, of_short_edges) {
   }
 }
 
-// In place, with rows further apart on the side that the commit didn't ask for.
+// In place, in the direction in which rows don't keep their places: transforms that begin elsewhere, and that lie
+// between the planes or between the rows of others.
 TYPED_TEST(real_planes, of_short_edges_spread_and_close_up) {
   using R = TypeParam;
-  for (int64_t n : {2, 3, 4, 7, 16}) {
+  for (int64_t n : {1, 2, 3, 4, 7, 16}) {
     for (size_t rank : {2, 3}) {
-      for (bool forward : {true, false}) {
-        layout l = {indices(rank, n), {1}, {1}, 3, n + 1, 2 * (n + 1), DFT_IN_PLACE, 2};
-        for (size_t k = 1; k < rank; ++k) {
-          l.in.push_back(l.in_distance);
-          l.out.push_back(l.out_distance);
-          l.in_distance *= n;
-          l.out_distance *= n;
+      for (size_t batch = 1; batch <= rank; ++batch) { // the place of the transforms among the dimensions
+        for (bool forward : {true, false}) {
+          layout l = {indices(rank, n), {1}, {1}, 3, 0, 0, DFT_IN_PLACE, 2, 1, 1, 3, 6};
+          int64_t end = n + 1;
+          const auto next = [&](int64_t length) { return std::exchange(end, end * length); };
+          for (size_t k = 1; k <= rank; ++k) {
+            if (k == batch) l.in_distance = next(l.transforms);
+            if (k < rank) l.in.push_back(next(n));
+          }
+          l.out_distance = 2 * l.in_distance;
+          for (size_t k = 1; k < rank; ++k) l.out.push_back(2 * l.in[k]);
+          if (!forward) {
+            std::swap(l.in, l.out);
+            std::swap(l.in_distance, l.out_distance);
+            std::swap(l.in_offset, l.out_offset);
+          }
+          dfti_node *const node = describe<R>(l, DFT_REAL, rank == 3 ? this->cube : this->square);
+          ASSERT_EQ(node->methods->prepare_commit(node), 0);
+          SCOPED_TRACE(l);
+          check<R>(node, l, forward);
+          node->destroy(node);
         }
-        l.in_distance *= n;
-        l.out_distance *= n;
-        if (!forward) {
-          std::swap(l.in, l.out);
-          std::swap(l.in_distance, l.out_distance);
-        }
-        dfti_node *const node = describe<R>(l, DFT_REAL, rank == 3 ? this->cube : this->square);
-        ASSERT_EQ(node->methods->prepare_commit(node), 0);
-        check<R>(node, l, forward);
-        node->destroy(node);
       }
     }
   }

@@ -49,8 +49,8 @@ template <class T> static int32_t core_commit(const dfti_bkd *record, dfti_node 
 }
 template <class T> static constexpr dfti_bkd core = {core_commit<T>, nullptr, nullptr};
 
-// Both directions by the class's own list, and by the core commit. Returns the backend.
-template <class T> static const dfti_bkd *check(const real_line &l) {
+// Both directions by a list, if none is given the class's own, and by the core commit. Returns the backend.
+template <class T> static const dfti_bkd *check(const real_line &l, const dfti_bkd *const *list = nullptr) {
   SCOPED_TRACE(testing::Message() << l.length << " points, " << l.transforms << " transforms, storage " << l.storage
                                   << ", format " << l.format << ", placement " << l.placement << ", " << l.threads
                                   << " threads");
@@ -62,7 +62,7 @@ template <class T> static const dfti_bkd *check(const real_line &l) {
                        l.length + 2;
   const dfti_bkd *backend = nullptr;
   for (bool forward : {true, false}) {
-    dfti_node *const tested = describe<T>(l, forward, nullptr), *const model = describe<T>(l, forward, alone);
+    dfti_node *const tested = describe<T>(l, forward, list), *const model = describe<T>(l, forward, alone);
     EXPECT_EQ(tested->methods->prepare_commit(tested), 0);
     EXPECT_EQ(model->methods->prepare_commit(model), 0);
     if (!tested->compute_forward || !model->compute_forward) return nullptr;
@@ -124,6 +124,17 @@ TYPED_TEST(r1d, numbers_lie_where_the_core_commit_puts_them) {
   }
 }
 
+// In place, where each spectrum would be written over the next signals.
+TYPED_TEST(r1d, spectra_may_lie_further_apart) {
+  using T = TypeParam;
+  static constexpr const dfti_bkd *any_length[] = {&backends<T>::r1d_bluestein, nullptr};
+  for (int64_t n : {1, 2, 7, 100, 5001}) {
+    const real_line l = {n, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_IN_PLACE, 5, n + 2, 2 * (n + 2), 1, 1, 1, 3, 6};
+    check<T>(l);
+    if (n % 2 && n > 2) check<T>(l, any_length);
+  }
+}
+
 TYPED_TEST(r1d, long_ones_have_offsets_scales_and_threads) {
   using T = TypeParam;
   for (int32_t threads : {2, 5}) {
@@ -132,6 +143,23 @@ TYPED_TEST(r1d, long_ones_have_offsets_scales_and_threads) {
       check<T>({n, DFT_PACKED, DFT_CCS, DFT_OUT_OF_PLACE, 1, 0, 0, threads, 0.5, 0.25, 3, 5});
       check<T>({n, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_IN_PLACE, 1, 0, 0, threads, 0.5, 0.25, 4, 2});
     }
+  }
+}
+
+TYPED_TEST(r1d, long_ones_are_not_moved_in_place) {
+  using T = TypeParam;
+  static constexpr const dfti_bkd *large[] = {&backends<T>::r1d_large, nullptr};
+  for (bool forward : {true, false}) {
+    dfti_node *const node =
+        describe<T>({40002, DFT_PAIRS, DFT_FORMAT_UNSET, DFT_IN_PLACE, 1, 0, 0, 2, 1, 1, 3, 6}, forward, large);
+    ASSERT_EQ(node->methods->prepare_commit(node), 0);
+    std::vector<T> x = rough_numbers<T>(40020);
+    const std::vector<T> given = x;
+    EXPECT_EQ(
+        (forward ? node->compute_forward : node->compute_backward)(node, x.data(), nullptr, nullptr, nullptr, nullptr),
+        DFT_INVALID);
+    EXPECT_TRUE(same_bits(x, given));
+    node->destroy(node);
   }
 }
 
