@@ -17,7 +17,10 @@ ZELK_BEGIN
  * `work` needs 4n elements, without vectors 3n; with lwork = -1 work[0] receives that number and nothing else happens.
  * info is 0, or -13 if lwork is too small, which is reported; or k > 0 if the iteration failed: there are no vectors
  * then, and only the values behind the first k are right. A NaN among rows and columns that don't stand for themselves
- * is reported, too. */
+ * is reported, too.
+ *
+ * A matrix with rounding errors in place of zeros can take some 32n² bytes from the core library for its vectors. If
+ * they are refused, A·v - lambda·v can be far larger than rounding errors. */
 ZELK_EXPORT void zelk_lapack_ps_avx2_dgeev_small(const char *jobvl, const char *jobvr, const int64_t *n, double *a,
                                                  const int64_t *lda, double *wr, double *wi, double *vl,
                                                  const int64_t *ldvl, double *vr, const int64_t *ldvr, double *work,

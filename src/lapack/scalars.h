@@ -22,7 +22,7 @@ template <class R, bool fuses = true> struct scaled_squares {
       sum = fuses ? fma(r * r, sum, R(1)) : 1 + sum * r * r;
       scale = size;
     } else {
-      const R r = size / scale;
+      const R r = size == scale ? 1 : size / scale; // infinities can be equal, too
       sum = fuses ? fma(r, r, sum) : sum + r * r;
     }
   }

@@ -183,6 +183,31 @@ TEST(eigen, known_values) {
   EXPECT_EQ(turn.wi, (std::vector<double>{1, -1}));
 }
 
+// Scaling raises them to the size of the other elements, which must not cost the vectors what they need.
+TEST(eigen, rounding_errors_for_zeros) {
+  random_source random(1);
+  for (int round = 0; round < 300; ++round) {
+    const int64_t n = 3 + round % 10;
+    square a(n * n);
+    for (double &x : a) {
+      x = random.rough();
+      if (random.below(3) != 0) x *= 1e-18;
+    }
+    const eigenproblem got = solve(n, a, "VV", round % 8);
+    ASSERT_EQ(got.info, 0);
+    EXPECT_LE(residual(a, got, true), 2e-11 * n) << n << " " << round;
+    EXPECT_LE(residual(a, got, false), 2e-11 * n) << n << " " << round;
+    if (round >= 20) continue;
+    const int64_t live = zelk_core_live_blocks();
+    for (const int64_t successes : {0, 1}) { // the values don't need the memory
+      zelk_core_fail_allocation(successes);
+      EXPECT_EQ(solve(n, a, "VV").values, got.values);
+      zelk_core_fail_allocation(-1);
+      EXPECT_EQ(zelk_core_live_blocks(), live);
+    }
+  }
+}
+
 // A block far smaller than what stands beside it: its shifts must not vanish.
 TEST(eigen, small_blocks_beside_large_ones) {
   for (const int64_t n : {3, 4, 7, 20}) {

@@ -105,6 +105,24 @@ TEST(norms, every_kind) {
   });
 }
 
+TEST(norms, infinities) {
+  for_each_type([](auto type) {
+    using T = decltype(type);
+    using R = real_of<T>;
+    const int64_t n = 3;
+    std::vector<T> a(n * n, zelk::test::number<T>(1));
+    for (const int64_t at : {0, 3, 4, 6}) {
+      a[at] = zelk::test::number<T>(-std::numeric_limits<R>::infinity(), std::numeric_limits<R>::infinity());
+      for (const char norm : {'M', 'O', 'I', 'F'}) {
+        guarded<R> work(n);
+        const guarded<T> stored(a);
+        EXPECT_TRUE(std::isinf(norms_of<T>::general(&norm, &n, &n, stored, &n, work))) << norm << at;
+        EXPECT_TRUE(std::isinf(norms_of<T>::symmetric(&norm, "U", &n, stored, &n, work))) << norm << at;
+      }
+    }
+  });
+}
+
 TEST(norms, triangles_are_added) {
   for_each_type([](auto type) {
     using T = decltype(type);

@@ -1,4 +1,6 @@
 // The small eigenproblem: its phases one after another, in the caller's memory.
+#include <optional>
+
 #include "core/zelk_core.h"
 #include "frame/text.h"
 #include "lapack/eigen/phases.h"
@@ -54,8 +56,10 @@ static int64_t find_eigenvalues(int64_t n, real_matrix a, double *wr, double *wi
 
   double *const record = work, *const tau = work + n, *const rest = work + 2 * n;
   const coupled_rows rows = balance(n, a, record);
-  reduce_to_hessenberg(n, rows, a, tau, rest);
   const real_matrix *const z = left ? left : right;
+  std::optional<unscaled_matrix> unscaled;
+  if (z) unscaled.emplace(n, rows, a, record, wanted);
+  reduce_to_hessenberg(n, rows, a, tau, rest);
   if (z) {
     copy_lower(n, a, *z, false);
     form_hessenberg_q(n, rows, *z, tau);
@@ -65,6 +69,8 @@ static int64_t find_eigenvalues(int64_t n, real_matrix a, double *wr, double *wi
   if (failed == 0) {
     if (right) schur_vectors(n, a, *right, false, tau);
     if (left) schur_vectors(n, a, *left, true, tau);
+    if (right) unscaled->correct(wr, wi, *right, false);
+    if (left) unscaled->correct(wr, wi, *left, true);
     if (left) finish_vectors(n, rows, record, wi, *left, true);
     if (right) finish_vectors(n, rows, record, wi, *right, false);
   }

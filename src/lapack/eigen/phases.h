@@ -1,6 +1,7 @@
 // The phases of the eigenproblem, in the order of their calls.
 #pragma once
 
+#include "frame/work.h"
 #include "lapack/eigen/kernels.h"
 
 namespace zelk {
@@ -28,6 +29,36 @@ int64_t find_schur_form(int64_t n, coupled_rows rows, real_matrix h, double *wr,
 
 // V := V·X, where X are the eigenvectors of T. `work` has 3n elements.
 void schur_vectors(int64_t n, real_matrix t, real_matrix v, bool left, double *work);
+
+// The matrix Q·H·Q' before it was scaled, kept only where scaling can have enlarged rounding errors.
+class unscaled_matrix {
+public:
+  // Takes the balanced matrix. `largest` is the largest magnitude before.
+  unscaled_matrix(int64_t n, coupled_rows rows, real_matrix a, const double *record, double largest);
+  // Corrects those of the balanced matrix's vectors that don't fit this one.
+  void correct(const double *wr, const double *wi, real_matrix v, bool left);
+
+private:
+  int64_t n;
+  coupled_rows rows;
+  const unaligned<double> *scales;
+  double largest;
+  bool is_reduced = false;
+  work<double> numbers;
+  work<zelk_complex_double> shifted; // by rows
+  real_matrix h{}, q{};
+  zelk_complex_double *x = nullptr, *rest = nullptr; // null: nothing was kept
+
+  double scale_of(int64_t i) const { return i < rows.first || i > rows.last ? 1 : double(scales[i]); }
+  zelk_complex_double *row(int64_t i) const { return shifted.get() + i * n; }
+  // The first column of row i that isn't zero.
+  int64_t first_of(int64_t i) const { return is_reduced && i > 0 ? i - 1 : 0; }
+  void reduce();
+  void shift(zelk_complex_double value, bool left);
+  double residual();
+  void solve(zelk_complex_double *b, bool grows);
+  double improve(zelk_complex_double value, bool left);
+};
 
 // Undoes the balancing and gives the vectors their length.
 void finish_vectors(int64_t n, coupled_rows rows, const double *record, const double *wi, real_matrix v, bool left);
