@@ -18,10 +18,6 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
-  set(CMAKE_BUILD_TYPE Release CACHE STRING "Build type" FORCE)
-endif()
-
 # One cache for all clones and worktrees: paths count from the project's folder.
 find_program(ZELK_CCACHE ccache)
 if(ZELK_CCACHE)
@@ -43,6 +39,10 @@ add_compile_options(-mmemcpy-strategy=vector_loop:1024:noalign,libcall:-1:noalig
 add_compile_options(-Wall -Wextra -Wno-psabi)
 if(ZELK_WERROR)
   add_compile_options(-Werror)
+endif()
+# The flags and warnings of a project that includes this one are for its own sources.
+if(NOT PROJECT_IS_TOP_LEVEL)
+  add_compile_options(-O2 -fno-fast-math -w)
 endif()
 add_link_options(-Wl,-z,defs)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/src)
