@@ -30,6 +30,12 @@ set(ZELK_BIN ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${ZELK_BIN})
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${ZELK_BIN})
 
+# The flags and warnings of a project that includes this one are for its own sources. They are undone first, since
+# -fno-fast-math would also undo what follows.
+if(NOT PROJECT_IS_TOP_LEVEL)
+  add_compile_options(-O2 -fno-fast-math -w)
+endif()
+
 # Rounding is part of every contract: the compiler fuses and reorders nothing by itself. GCC 12's vectorizer does, with
 # alternating additions and subtractions, whatever -ffp-contract says; so vectors are ours to write.
 add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-tree-vectorize -fno-math-errno)
@@ -39,10 +45,6 @@ add_compile_options(-mmemcpy-strategy=vector_loop:1024:noalign,libcall:-1:noalig
 add_compile_options(-Wall -Wextra -Wno-psabi)
 if(ZELK_WERROR)
   add_compile_options(-Werror)
-endif()
-# The flags and warnings of a project that includes this one are for its own sources.
-if(NOT PROJECT_IS_TOP_LEVEL)
-  add_compile_options(-O2 -fno-fast-math -w)
 endif()
 add_link_options(-Wl,-z,defs)
 include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJECT_SOURCE_DIR}/src)
