@@ -18,10 +18,6 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_C_VISIBILITY_PRESET hidden)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-if(NOT CMAKE_BUILD_TYPE AND NOT CMAKE_CONFIGURATION_TYPES)
-  set(CMAKE_BUILD_TYPE Release CACHE STRING "Build type" FORCE)
-endif()
-
 # One cache for all clones and worktrees: paths count from the project's folder.
 find_program(ZELK_CCACHE ccache)
 if(ZELK_CCACHE)
@@ -33,6 +29,12 @@ endif()
 set(ZELK_BIN ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${ZELK_BIN})
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${ZELK_BIN})
+
+# The flags and warnings of a project that includes this one are for its own sources. They are undone first, since
+# -fno-fast-math would also undo what follows.
+if(NOT PROJECT_IS_TOP_LEVEL)
+  add_compile_options(-O2 -fno-fast-math -w)
+endif()
 
 # Rounding is part of every contract: the compiler fuses and reorders nothing by itself. GCC 12's vectorizer does, with
 # alternating additions and subtractions, whatever -ffp-contract says; so vectors are ours to write.

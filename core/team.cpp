@@ -2,6 +2,7 @@
 
 #include <immintrin.h>
 #include <pthread.h>
+#include <sched.h>
 #include <signal.h>
 
 #include <algorithm>
@@ -98,7 +99,11 @@ static void grow(int size) {
 }
 
 int zelk_core_processors() {
-  static const int processors = std::max(1u, std::thread::hardware_concurrency());
+  static const int processors = [] {
+    cpu_set_t allowed;
+    const bool known = sched_getaffinity(0, sizeof allowed, &allowed) == 0;
+    return std::max(1, known ? CPU_COUNT(&allowed) : int(std::thread::hardware_concurrency()));
+  }();
   return processors;
 }
 

@@ -13,7 +13,7 @@
 
 ZELK_BEGIN
 
-/* The machine's processors: the most threads worth asking for. */
+/* The processors that the program may use, when it first asks: the most threads worth asking for. */
 ZELK_EXPORT int zelk_core_processors(void);
 /* The same, but 1 inside a body, which gets no threads. */
 ZELK_EXPORT int zelk_core_team_limit(void);

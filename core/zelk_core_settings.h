@@ -1,4 +1,4 @@
-/* The core library's own settings. Tests use them to choose modes and to make services fail. */
+/* The core library's own settings. Programs choose modes; tests also make services fail, and ask what was reported. */
 #ifndef ZELK_CORE_SETTINGS_H
 #define ZELK_CORE_SETTINGS_H
 

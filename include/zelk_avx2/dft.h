@@ -198,7 +198,7 @@ typedef struct {
   int32_t (*get_transforms)(dfti_node *node, int64_t *count);
   int32_t (*set_input_distance)(dfti_node *node, int64_t distance);
   int32_t (*set_output_distance)(dfti_node *node, int64_t distance);
-  int32_t (*set_transforms)(dfti_node *node, int64_t count);
+  int32_t (*set_transforms)(dfti_node *node, int64_t count);    /* several need both distances set */
   int32_t (*get_thread_limit)(dfti_node *node, int64_t *limit); /* once committed, the threads that it uses */
   int32_t (*set_thread_limit)(dfti_node *node, int64_t limit);  /* 0: the default */
   int32_t (*get_rank)(dfti_node *node, int64_t *rank);

@@ -1,5 +1,7 @@
 /* Matrix products: C := alpha * op(A) * op(B) + beta * C, and the records in which the family describes its work.
  *
+ * To multiply matrices, call zelk_blas_avx2_x?gemm and what stands below it. The records aren't needed for that.
+ *
  * Every product of the dense level-3 family runs through five plain records. An entry describes its operands in
  * zelk_gemm_matrix records and the call in a zelk_gemm_problem; the element type's initialiser fills a
  * zelk_gemm_kernel_info, the table of routines that do the work, with its zelk_gemm_blk_info; the driver keeps its

@@ -33,9 +33,9 @@ typedef ZELK_JIT_GEMM_GENERATOR(zelk_complex_double) zelk_jit_gemm_generator_z;
 /* Makes a kernel for C := alpha * op(A) * op(B) + beta * C. Returns 0; 1 if the kernel is only a call of the public
  * product; 2 if there is none, and then *generator is null. `layout` is R for matrices stored by rows, C by columns. */
 #define ZELK_JIT_CREATE_ARGS(T)                                                                                        \
-  (zelk_jit_gemm_generator **generator, const char *layout, const char *transa, const char *transb,                    \
-   const int64_t *m, const int64_t *n, const int64_t *k, const T *alpha, const int64_t *lda, const int64_t *ldb,       \
-   const T *beta, const int64_t *ldc)
+  (zelk_jit_gemm_generator * *generator, const char *layout, const char *transa, const char *transb, const int64_t *m, \
+   const int64_t *n, const int64_t *k, const T *alpha, const int64_t *lda, const int64_t *ldb, const T *beta,          \
+   const int64_t *ldc)
 
 ZELK_EXPORT int zelk_blas_avx2_jit_create_xsgemm ZELK_JIT_CREATE_ARGS(float);
 ZELK_EXPORT int zelk_blas_avx2_jit_create_xdgemm ZELK_JIT_CREATE_ARGS(double);
@@ -44,16 +44,15 @@ ZELK_EXPORT int zelk_blas_avx2_jit_create_xzgemm ZELK_JIT_CREATE_ARGS(zelk_compl
 
 /* The same with the layout in transa: O, U and V stand for N, T and C with matrices stored by rows. */
 #define ZELK_JIT_CREATE_BY_LETTER_ARGS(T)                                                                              \
-  (zelk_jit_gemm_generator **generator, const char *transa, const char *transb, const int64_t *m,                      \
-   const int64_t *n, const int64_t *k, const T *alpha, const int64_t *lda, const int64_t *ldb, const T *beta,          \
-   const int64_t *ldc)
+  (zelk_jit_gemm_generator * *generator, const char *transa, const char *transb, const int64_t *m, const int64_t *n,   \
+   const int64_t *k, const T *alpha, const int64_t *lda, const int64_t *ldb, const T *beta, const int64_t *ldc)
 
 ZELK_EXPORT int zelk_blas_avx2_zelk_jit_create_sgemm ZELK_JIT_CREATE_BY_LETTER_ARGS(float);
 ZELK_EXPORT int zelk_blas_avx2_zelk_jit_create_dgemm ZELK_JIT_CREATE_BY_LETTER_ARGS(double);
 ZELK_EXPORT int zelk_blas_avx2_zelk_jit_create_cgemm ZELK_JIT_CREATE_BY_LETTER_ARGS(zelk_complex_float);
 ZELK_EXPORT int zelk_blas_avx2_zelk_jit_create_zgemm ZELK_JIT_CREATE_BY_LETTER_ARGS(zelk_complex_double);
 
-/* The kernel, to be called with its record; null for null. */
+/* The kernel, to be called with its record and the matrices in the order A, B, C; null for null. */
 ZELK_EXPORT zelk_jit_gemm_kernel *zelk_blas_avx2_zelk_jit_get_sgemm_ptr(const zelk_jit_gemm_generator *generator);
 ZELK_EXPORT zelk_jit_gemm_kernel *zelk_blas_avx2_zelk_jit_get_dgemm_ptr(const zelk_jit_gemm_generator *generator);
 ZELK_EXPORT zelk_jit_gemm_kernel *zelk_blas_avx2_zelk_jit_get_cgemm_ptr(const zelk_jit_gemm_generator *generator);

@@ -2,6 +2,7 @@
 #include "core/team.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -120,6 +121,17 @@ TEST(team, works_in_a_forked_child) {
   });
   EXPECT_EQ(code, 3);
   alarm(0);
+}
+
+TEST(team_DeathTest, keeps_to_the_processors_that_the_program_may_use) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe"); // a program of its own, which hasn't asked yet
+  const auto confined = [] {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    _exit(sched_setaffinity(0, sizeof one, &one) ? 0 : zelk_core_processors());
+  };
+  EXPECT_EXIT(confined(), testing::ExitedWithCode(1), "");
 }
 
 struct last_call {

@@ -156,7 +156,7 @@ template <class R> static values<R> model(const values<R> &x) {
   };
   switch (x.size()) {
   case 1:
-    return x;
+    return {x[0]};
   case 2:
     return {x[0] + x[1], x[0] - x[1]};
   case 3:

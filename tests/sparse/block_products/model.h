@@ -81,7 +81,7 @@ T small_element(T old, const factors<T> &a, const factors<T> &b, int r, int c, l
     const bool plain = sizeof(R) == 8 || which == none;
     const letters like = which == own_rr ? rrr : which == own_cc ? ccc : which;
     const auto is = [&](int part) { return !plain && holds((n == 2 ? complex_2 : complex_3)[like][part], how, r, c); };
-    R a_re[3], a_im[3], b_re[3], b_im[3];
+    R a_re[3] = {}, a_im[3] = {}, b_re[3] = {}, b_im[3] = {};
     for (int m = 0; m < n; ++m) a_re[m] = a[m].re, a_im[m] = a[m].im, b_re[m] = b[m].re, b_im[m] = b[m].im;
     if (!plain && r + c == 4 && (fresh || like == crr || like == rcr)) {
       R w = std::fma(-a_im[2], b_im[2], -std::fma(a_im[1], b_im[1], a_im[0] * b_im[0]));
