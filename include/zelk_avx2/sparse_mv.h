@@ -91,8 +91,8 @@ ZELK_SPARSE_EACH_POINTER(csr_ng_t_mv_ker, ZELK_SPARSE_MV_TRANSPOSED)
 /* ---- entries by coordinates ----
  *
  * Rows and columns count from `base`. The entries lie in any order, and those in one place add up, on the diagonal of
- * diagonal matrices, too. x counts below `cols` where ones on the diagonal bring it in, and isn't read behind. Arguments
- * named reserved aren't read at all. */
+ * diagonal matrices, too. x counts below `cols` where ones on the diagonal bring it in, and isn't read behind.
+ * Arguments named reserved aren't read at all. */
 
 /* y := alpha·op(A)·x + beta·y for a y of `rows` elements. With alpha = 0 neither x nor the matrix is read. An unknown
  * type does nothing. Returns 0. */
@@ -109,8 +109,7 @@ ZELK_SPARSE_EACH(int64_t, coo_mv_def_ker_full, ZELK_SPARSE_COO_MV)
 ZELK_SPARSE_EACH(int64_t, coo_mv_def_ker_workspace, ZELK_SPARSE_COO_MV_WORKSPACE)
 
 /* For the elements `start` to end - 1 of y: y := alpha·x + beta·y, where x joins only if unit_diag isn't 0. */
-#define ZELK_SPARSE_COO_MV_UNIT(I, H, T)                                                                               \
-  (I start, I end, I reserved, I cols, T alpha, T beta, const T *x, T *y)
+#define ZELK_SPARSE_COO_MV_UNIT(I, H, T) (I start, I end, I reserved, I cols, T alpha, T beta, const T *x, T *y)
 #define ZELK_SPARSE_COO_MV_BETA(I, H, T)                                                                               \
   (I start, I end, I reserved1, I cols, I reserved2, T alpha, const T *x, T beta, int32_t unit_diag, T *y)
 ZELK_SPARSE_EACH(void, coo_mv_dnxu_ker, ZELK_SPARSE_COO_MV_UNIT)

@@ -69,8 +69,8 @@ ZELK_EXPORT void zelk_xblas_avx2_blas_zgbmv2_x ZELK_XGBMV2_ARGS(zelk_complex_dou
 
 /* y := alpha * A * x + beta * y for a symmetric matrix (symv) or a Hermitian one (hemv) of order n, of which one
  * triangle is read. The imaginary parts of a Hermitian diagonal count as 0, whatever they hold. alpha = 0 with beta = 1
- * changes nothing. With beta = 0 y isn't read; with one vector, alpha = 0 reads neither A nor x. An unknown `uplo` means
- * the lower triangle, but stops hemv with one vector. */
+ * changes nothing. With beta = 0 y isn't read; with one vector, alpha = 0 reads neither A nor x. An unknown `uplo`
+ * means the lower triangle, but stops hemv with one vector. */
 #define ZELK_XSYMV_ARGS(T)                                                                                             \
   (const int32_t *uplo, const int64_t *n, const T *alpha, const T *a, const int64_t *lda, const T *x,                  \
    const int64_t *incx, const T *beta, T *y, const int64_t *incy, const int32_t *prec)

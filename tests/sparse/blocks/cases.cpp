@@ -57,11 +57,11 @@ static void check_all_kinds(std::initializer_list<index_t> sizes, int32_t memory
     for_each_kind(size, [&](const matrix_kind &me) {
       for (const storage &how : {storage{.format = sparse_bsr, .block_size = size},
                                  {.format = sparse_bsr,
-                                  .base = 1,
-                                  .block_size = size,
-                                  .block_layout = sparse_column_major,
-                                  .three_array = memory_hint == sparse_copy_arrays,
-                                  .reversed = true}})
+                                 .base = 1,
+                                 .block_size = size,
+                                 .block_layout = sparse_column_major,
+                                 .three_array = memory_hint == sparse_copy_arrays,
+                                 .reversed = true}})
         for_each_type([&]<class T>(T) { check_kind<T>(me, how, memory_hint); });
     });
   }

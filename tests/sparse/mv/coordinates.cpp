@@ -120,9 +120,9 @@ TEST(sparse_coordinates, multiply_as_every_kind_of_matrix) {
         for (int32_t type = sparse_general; type <= sparse_block_diagonal; ++type) {
           for (int32_t fill = sparse_lower; fill <= sparse_full; ++fill) {
             for (int32_t diag = sparse_non_unit; diag <= sparse_unit; ++diag) {
-              SCOPED_TRACE(testing::Message() << "type " << type << " fill " << fill << " diagonal " << diag
-                                              << " operation " << operation << " order " << int(order) << " size "
-                                              << sizeof(T));
+              SCOPED_TRACE(testing::Message()
+                           << "type " << type << " fill " << fill << " diagonal " << diag << " operation " << operation
+                           << " order " << int(order) << " size " << sizeof(T));
               check<T>(square, order, operation, {type, fill, diag}, alpha, diag == sparse_unit ? minus : T{});
             }
           }
