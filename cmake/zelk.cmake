@@ -42,6 +42,8 @@ add_compile_options(-march=haswell -mtune=generic -ffp-contract=off -fno-tree-ve
 # Records of up to a few hundred bytes are copied and cleared by plain moves: string instructions take long to start.
 add_compile_options(-mmemcpy-strategy=vector_loop:1024:noalign,libcall:-1:noalign
                     -mmemset-strategy=vector_loop:1024:noalign,libcall:-1:noalign)
+# A kernel's speed depends on where its loops lie in the processor's lines of code: not on what was linked before it.
+add_compile_options(-falign-functions=64)
 add_compile_options(-Wall -Wextra -Wno-psabi)
 if(ZELK_WERROR)
   add_compile_options(-Werror)
