@@ -151,34 +151,46 @@ using fused_lines = stored_lines<true>;
 
 // ---- columns ----
 
-// Adds B·x to y by `Step`, one column of B after the other, whatever the layout. There are steps that take away, too.
-template <class Step, class T>
-ZELK_INLINE void add_by_columns(const T *block, int64_t size, bool column_major, const T *x, T *y) {
+// Adds to `rows` elements of y what `columns` elements of x give, one column after the other, whatever the layout. The
+// first element of the matrix lies at `at`, lines are `size` elements apart. There are steps that take away, too.
+template <class Step, class T> ZELK_INLINE void add_rectangle(const T *at, int64_t size, bool column_major,
+                                                              int64_t rows, int64_t columns, const T *x, T *y,
+                                                              const Step &step) {
   if (column_major) {
-    plain_lines::each_width<T>(0, size, [=]<class V>(V, int64_t i) {
-      store(y + i, plain_lines::add_lines<Step, T, false>(load<V>(y + i), block + i, size, 0, size, x));
+    plain_lines::each_width<T>(0, rows, [=]<class V>(V, int64_t i) {
+      V sum = load<V>(y + i);
+      for (int64_t j = 0; j < columns; ++j)
+        sum = step.template add<T, false>(sum, load<V>(at + j * size + i), broadcast_from<V>(x + j));
+      store(y + i, sum);
     });
     return;
   }
   // Columns of rows come in tiles.
-  each_register<T>(0, size, [=]<class V>(V, int64_t i) {
+  each_register<T>(0, rows, [=]<class V>(V, int64_t i) {
     constexpr int w = sizeof(V) / sizeof(T);
-    const T *const rows = block + i * size;
+    const T *const lines = at + i * size;
     V sum = load<V>(y + i);
     int64_t j = 0;
     const auto add = [&](V column) {
-      sum = Step::template add<T, false>(sum, column, broadcast_element<V>(load<T>(x + j++)));
+      sum = step.template add<T, false>(sum, column, broadcast_element<V>(load<T>(x + j++)));
     };
     if constexpr (w > 1) {
-      while (j + w <= size) {
-        const tile<T, w> t = load_across(rows + j, size * sizeof(T));
+      while (j + w <= columns) {
+        const tile<T, w> t = load_across(lines + j, size * sizeof(T));
 #pragma GCC unroll 8
         for (int k = 0; k < w; ++k) add(t.row[k]);
       }
     }
-    while (j < size) add(from_elements<V, T>([=](int r) { return load<element_register<T>>(rows + r * size + j); }));
+    while (j < columns)
+      add(from_elements<V, T>([=](int r) { return load<element_register<T>>(lines + r * size + j); }));
     store(y + i, sum);
   });
+}
+
+// The same for a whole block.
+template <class Step, class T>
+ZELK_INLINE void add_by_columns(const T *block, int64_t size, bool column_major, const T *x, T *y) {
+  add_rectangle(block, size, column_major, size, size, x, y, Step{});
 }
 
 } // namespace zelk

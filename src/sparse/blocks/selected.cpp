@@ -98,42 +98,6 @@ template <class T> struct scaling_step {
   }
 };
 
-// Adds to `rows` elements of y what `columns` elements of x give, one column after the other, whatever the layout. The
-// first element lies at `at`, lines are `size` elements apart.
-template <class Step, class T> static ZELK_INLINE void add_rectangle(const T *at, int64_t size, bool column_major,
-                                                                     int64_t rows, int64_t columns, const T *x, T *y,
-                                                                     const Step &step) {
-  if (column_major) {
-    plain_lines::each_width<T>(0, rows, [=]<class V>(V, int64_t i) {
-      V sum = load<V>(y + i);
-      for (int64_t j = 0; j < columns; ++j)
-        sum = step.template add<T, false>(sum, load<V>(at + j * size + i), broadcast_from<V>(x + j));
-      store(y + i, sum);
-    });
-    return;
-  }
-  // Columns of rows come in tiles.
-  each_register<T>(0, rows, [=]<class V>(V, int64_t i) {
-    constexpr int w = sizeof(V) / sizeof(T);
-    const T *const lines = at + i * size;
-    V sum = load<V>(y + i);
-    int64_t j = 0;
-    const auto add = [&](V column) {
-      sum = step.template add<T, false>(sum, column, broadcast_element<V>(load<T>(x + j++)));
-    };
-    if constexpr (w > 1) {
-      while (j + w <= columns) {
-        const tile<T, w> t = load_across(lines + j, size * sizeof(T));
-#pragma GCC unroll 8
-        for (int k = 0; k < w; ++k) add(t.row[k]);
-      }
-    }
-    while (j < columns)
-      add(from_elements<V, T>([=](int r) { return load<element_register<T>>(lines + r * size + j); }));
-    store(y + i, sum);
-  });
-}
-
 // Complex blocks of size 4 sum the products of imaginary parts apart, those of column 1 first.
 template <class T> static void add_four(const T *block, bool column_major, T alpha, const T *x, T *y) {
   using V = reg<real_of<T>>;
