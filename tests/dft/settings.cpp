@@ -250,6 +250,7 @@ TEST(descriptors, refuse_layouts_by_domain) {
       {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, {{0, 1, 10}, 64}, {{0, 1, 10}, 64}, DFT_UNSUPPORTED},
       {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, {{3, 1, 8}, 64}, {{3, 1, 8}, 64}, DFT_UNSUPPORTED},
       {DFT_COMPLEX, DFT_PAIRS, DFT_IN_PLACE, rows, rows, {{0, 1, 8}, 80}, {{0, 1, 8}, 80}, DFT_UNSUPPORTED},
+      {DFT_COMPLEX, DFT_SPLIT, DFT_OUT_OF_PLACE, rows, reals, rows, reals, DFT_OK},
       {DFT_REAL, DFT_PAIRS, DFT_IN_PLACE, reals, spectrum, reals, spectrum, DFT_OK},
       {DFT_REAL, DFT_PAIRS, DFT_IN_PLACE, spectrum, reals, reals, spectrum, DFT_OK},
       {DFT_REAL, DFT_PAIRS, DFT_IN_PLACE, wide_reals, wide_spectrum, reals, spectrum, DFT_UNSUPPORTED},
@@ -263,7 +264,7 @@ TEST(descriptors, refuse_layouts_by_domain) {
     ASSERT_EQ(create(&node, 2, lengths, nullptr), 0);
     const dfti_node_methods &m = *node->methods;
     node->placement = c.placement;
-    node->conj_even_storage = c.storage;
+    (c.domain == DFT_REAL ? node->conj_even_storage : node->complex_storage) = c.storage;
     node->packed_format = DFT_PERM;
     m.set_transforms(node, 2);
     m.set_input_strides(node, c.input.strides);

@@ -1,5 +1,6 @@
 // Split storage of more dimensions: a descriptor for each of them, with all others as its batch. The first goes from
 // the input to the output, where the others run in place.
+#include <algorithm>
 #include <utility>
 
 #include "dft/backends.h"
@@ -43,9 +44,10 @@ static int32_t commit_inner(const dfti_node *node, int32_t i, dfti_node **handle
   if (i > 0) {
     inner->forward_scale = inner->backward_scale = 1;
     inner->placement = DFT_IN_PLACE;
-    inner->idims.entries[0].input_stride = inner->idims.entries[0].output_stride;
-    for (int32_t k = 0; k < inner->ibatch.count; ++k)
-      inner->ibatch.entries[k].input_stride = inner->ibatch.entries[k].output_stride;
+    // Strides by domain still say where the input lies, too.
+    const auto stay = [](dfti_dim &dim) { dim = {dim.length, dim.output_stride, dim.output_stride, 0, 0}; };
+    stay(inner->idims.entries[0]);
+    std::for_each_n(inner->ibatch.entries, inner->ibatch.count, stay);
   }
   dims_sort(&inner->ibatch);
   dims_merge(&inner->ibatch);
