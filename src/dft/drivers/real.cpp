@@ -127,7 +127,9 @@ sharing sharing_of(const real_passes<R> &p, const real_array<R> &a, const real_a
   extent<R> all_in = in, all_out = out;
   all_in.include((p.count - 1) * a.batch);
   all_out.include((p.count - 1) * b.batch);
-  if (all_in.high <= all_out.low || all_out.high <= all_in.low) return sharing::none;
+  // Backward in place, the rows of a plane are longer between both passes than those of the output.
+  const bool rows_fit = forward || p.rank != 2 || p.top->placement == DFT_OUT_OF_PLACE;
+  if (rows_fit && (all_in.high <= all_out.low || all_out.high <= all_in.low)) return sharing::none;
   const bool same_rows = a.p == b.p && a.stride[0] == (forward ? 1 : 2) && b.stride[0] == (forward ? 2 : 1) &&
                          std::equal(a.stride + 1, a.stride + p.rank, b.stride + 1);
   if (same_rows && (p.count == 1 || a.batch == b.batch)) return sharing::none;

@@ -17,7 +17,7 @@ namespace zelk::test {
 // Strides count what the descriptor counts: for spectra in complex storage complex numbers, else real ones.
 struct layout {
   indices lengths, real, spectrum;
-  int64_t transforms = 1, real_distance = 0, spectrum_distance = 0;
+  int64_t transforms = 1, real_distance = 0, spectrum_distance = 0, spectrum_offset = 0;
 };
 
 template <class R> struct real_descriptor {
@@ -34,6 +34,7 @@ template <class R> struct real_descriptor {
     for (int i = 0; i < rank; ++i) set(node->dims.entries[i], l.real[i], l.spectrum[i]);
     node->batch.entries[0].length = l.transforms;
     set(node->batch.entries[0], l.real_distance, l.spectrum_distance);
+    (forward ? node->output_offset : node->input_offset) = l.spectrum_offset;
     node->placement = placement;
     node->thread_limit = threads;
     node->forward_scale = 0.5;
@@ -225,11 +226,11 @@ static void check_layout(const layout &l, int32_t format, bool in_place, bool fo
   // Pairs of places: in the plain layout, and in this one.
   std::vector<std::pair<int64_t, int64_t>> signal, spectrum;
   each_index(l.lengths, [&](const indices &j) { signal.push_back({place(j, plain.real), place(j, l.real)}); });
+  const int64_t unit = format == DFT_PAIRS ? 2 : 1;
   const std::vector<slot> there = slots_of(plain, format), here = slots_of(l, format);
   for (size_t i = 0; i < here.size(); ++i)
-    if (here[i].how != use::reserved) spectrum.push_back({there[i].at, here[i].at});
+    if (here[i].how != use::reserved) spectrum.push_back({there[i].at, unit * l.spectrum_offset + here[i].at});
   const auto &from = forward ? signal : spectrum, &to = forward ? spectrum : signal;
-  const int64_t unit = format == DFT_PAIRS ? 2 : 1;
   const int64_t from_distance = forward ? l.real_distance : unit * l.spectrum_distance;
   const int64_t to_distance = forward ? unit * l.spectrum_distance : l.real_distance;
   const auto size = [&](const auto &places, int64_t distance, int side) {
@@ -299,6 +300,7 @@ TYPED_TEST(real_descriptors, with_complex_spectra_take_any_layout) {
       {{{6, 5, 1}, {1, 6, 30}, {3, 12, 60}, 2, 30, 60}, true},
       {{{4, 3, 2, 5}, {3, 12, 36, 72}, {1, 3, 9, 18}, 2, 360, 90}, true},
       {{{4, 3, 2, 5}, {1, 4, 12, 24}, {2, 6, 18, 36}, 1, 120, 180}, true},
+      {{{4, 5}, {1, 4}, {2, 6}, 2, 20, 30, 20}, true}, // one behind the other
   };
   for (const auto &[l, in_place] : cases) {
     for (int32_t threads : {1, 3}) {
