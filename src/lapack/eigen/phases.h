@@ -47,17 +47,15 @@ private:
   work<double> numbers;
   work<zelk_complex_double> shifted; // by rows
   real_matrix h{}, q{};
-  zelk_complex_double *x = nullptr, *rest = nullptr; // null: nothing was kept
+  // The real and the imaginary parts of a vector in its scale, and what it leaves. Null: nothing was kept.
+  real_matrix x{}, rest{};
 
   double scale_of(int64_t i) const { return i < rows.first || i > rows.last ? 1 : double(scales[i]); }
   zelk_complex_double *row(int64_t i) const { return shifted.get() + i * n; }
-  // The first column of row i that isn't zero.
-  int64_t first_of(int64_t i) const { return is_reduced && i > 0 ? i - 1 : 0; }
   void reduce();
-  void shift(zelk_complex_double value, bool left);
-  double residual();
-  void solve(zelk_complex_double *b, bool grows);
-  double improve(zelk_complex_double value, bool left);
+  double residual(zelk_complex_double value, bool left);
+  void solve(zelk_complex_double value, bool left, bool grows);
+  double improve(zelk_complex_double value, bool left, double before);
 };
 
 // Undoes the balancing and gives the vectors their length.

@@ -15,12 +15,21 @@ static double size_of(complex x) { return std::fabs(x.re) + std::fabs(x.im); }
 
 static complex add_product(complex sum, complex a, complex x) { return plain_step::add<complex, false>(sum, a, x); }
 
-// Its largest element gets the size 1. Returns the factor.
-static double make_moderate(int64_t n, complex *x) {
+// A vector lies in two columns: its real parts and its imaginary ones. A NaN stays.
+static double largest_of(int64_t n, real_matrix x) {
   double most = 0;
-  for (int64_t i = 0; i < n; ++i) most = std::max(most, size_of(x[i]));
-  scale_run(n, number<complex>(1 / most), x);
-  return 1 / most;
+  for (int64_t i = 0; i < n; ++i) {
+    const double size = size_of({x(i, 0), x(i, 1)});
+    if (most < size || std::isnan(size)) most = size;
+  }
+  return most;
+}
+
+// The largest element gets the size 1. Returns the factor.
+static double make_moderate(int64_t n, real_matrix x) {
+  const double factor = 1 / largest_of(n, x);
+  scale_run(2 * n, factor, x.first);
+  return factor;
 }
 
 unscaled_matrix::unscaled_matrix(int64_t n, coupled_rows rows, real_matrix a, const double *record, double largest)
@@ -38,50 +47,50 @@ unscaled_matrix::unscaled_matrix(int64_t n, coupled_rows rows, real_matrix a, co
   // How much larger the scaled matrix's rounding errors can be than those of this one.
   if (!(now / largest * (most / least) > harmless)) return;
 
-  numbers = obtain<double>(2 * n * (n + 1));
-  shifted = obtain<complex>(n * (n + 2));
+  numbers = obtain<double>(2 * n * (n + 2));
+  shifted = obtain<complex>(n * (n + 1));
   if (!numbers || !shifted) return;
-  h = {numbers.get(), n}, q = {h.at(0, n), n};
+  h = {numbers.get(), n}, q = {h.at(0, n), n}, x = {q.at(0, n), n}, rest = {x.at(0, 2), n};
   for (int64_t j = 0; j < n; ++j) {
     for (int64_t i = 0; i < n; ++i) h(i, j) = a(i, j) * scale_of(i) / scale_of(j);
   }
-  x = shifted.get() + n * n, rest = x + n;
 }
 
 void unscaled_matrix::reduce() {
   is_reduced = true;
-  double *const tau = q.at(0, n), *const work = tau + n;
+  double *const tau = x.first, *const work = rest.first;
   std::fill_n(tau, n, 0.0);
   reduce_to_hessenberg(n, rows, h, tau, work);
   std::copy_n(h.first, n * n, q.first);
   form_hessenberg_q(n, rows, q, tau);
+  for (int64_t j = 0; j + 2 < n; ++j) std::fill(h.at(j + 2, j), h.at(0, j + 1), 0.0);
 }
 
-// The matrix, or H once it is reduced, minus the value. For left vectors its conjugate transpose, from the last row and
-// column to the first.
-void unscaled_matrix::shift(complex value, bool left) {
-  for (int64_t i = 0; i < n; ++i) {
-    for (int64_t j = first_of(i); j < n; ++j) row(i)[j] = number<complex>(left ? h(n - 1 - j, n - 1 - i) : h(i, j));
-    row(i)[i].re -= value.re;
-    row(i)[i].im = left ? value.im : -value.im;
+// rest := H·x - value·x, or with H' for a left vector. Returns its largest element.
+double unscaled_matrix::residual(complex value, bool left) {
+  const int parts = value.im == 0 ? 1 : 2;
+  for (int part = 0; part < parts; ++part) {
+    const double im = part == 0 ? value.im : -value.im, *const own = x.at(0, part);
+    double *const to = rest.at(0, part);
+    for (int64_t i = 0; i < n; ++i) to[i] = im * x(i, 1 - part) - value.re * own[i];
+    if (!left) add_product(n, n, h, own, to);
+    for (int64_t j = 0; left && j < n; ++j) to[j] += dot(n, h.at(0, j), own);
   }
+  return largest_of(n, rest);
 }
 
-// rest := the shifted matrix times x. Returns its largest element.
-double unscaled_matrix::residual() {
-  double most = 0;
+// Divides `rest` by H - value, or by H' - value. That is nearly singular: where a pivot is no more than a rounding
+// error, the vector gets a 0, or grows as far as it can.
+void unscaled_matrix::solve(complex value, bool left, bool grows) {
+  complex *const b = row(n);
+  // H' has its zeros below the diagonal, too, when it is read from the last row and column to the first.
+  const auto place = [&](int64_t i) { return left ? n - 1 - i : i; };
   for (int64_t i = 0; i < n; ++i) {
-    rest[i] = {};
-    for (int64_t j = first_of(i); j < n; ++j) rest[i] = add_product(rest[i], row(i)[j], x[j]);
-    const double size = size_of(rest[i]);
-    if (!(size <= most)) most = size;
+    for (int64_t j = std::max<int64_t>(i - 1, 0); j < n; ++j)
+      row(i)[j] = number<complex>(left ? h(place(j), place(i)) : h(i, j));
+    row(i)[i] = {row(i)[i].re - value.re, -value.im};
+    b[i] = {rest(place(i), 0), rest(place(i), 1)};
   }
-  return most;
-}
-
-// Divides b by the shifted matrix, which it overwrites. That is nearly singular: where a pivot is no more than a
-// rounding error, b gets a 0, or grows as far as it can.
-void unscaled_matrix::solve(complex *b, bool grows) {
   const double least = (grows ? ulp : 256 * ulp) * largest;
   const auto is_small = [&](int64_t i) { return size_of(row(i)[i]) < least; };
   for (int64_t i = 0; i + 1 < n; ++i) {
@@ -100,74 +109,70 @@ void unscaled_matrix::solve(complex *b, bool grows) {
       b[i] = {};
       continue;
     }
-    complex left{-b[i].re, -b[i].im};
-    for (int64_t j = i + 1; j < n; ++j) left = add_product(left, row(i)[j], b[j]);
-    b[i] = smith_quotient(complex{-left.re, -left.im}, is_small(i) ? complex{least, 0} : row(i)[i]);
-    if (size_of(b[i]) > 0x1p200) make_moderate(n, b);
+    complex sum{-b[i].re, -b[i].im};
+    for (int64_t j = i + 1; j < n; ++j) sum = add_product(sum, row(i)[j], b[j]);
+    b[i] = smith_quotient(complex{-sum.re, -sum.im}, is_small(i) ? complex{least, 0} : row(i)[i]);
+    if (const double size = size_of(b[i]); size > 0x1p200) scale_run(n, number<complex>(1 / size), b);
   }
+  for (int64_t i = 0; i < n; ++i) rest(place(i), 0) = b[i].re, rest(place(i), 1) = b[i].im;
 }
 
 // Makes x a better vector for the value. Returns what that multiplied it by, or 0 if there is none.
-double unscaled_matrix::improve(complex value, bool left) {
+double unscaled_matrix::improve(complex value, bool left, double before) {
   const double enough = double(n) * 0x1p-44 * largest;
-  shift(value, left);
-  const double before = residual();
   double now = before, factor = 1;
   for (int step = 0; step < 3 && now > enough; ++step) {
-    solve(rest, false);
-    for (int64_t i = 0; i < n; ++i) x[i] = {x[i].re - rest[i].re, x[i].im - rest[i].im};
+    solve(value, left, false);
+    add_multiple(2 * n, -1.0, rest.first, x.first);
     factor *= make_moderate(n, x);
-    shift(value, left);
-    now = residual();
+    now = residual(value, left);
   }
   if (!(now <= enough)) { // from the start, without what x had in common with vectors of almost equal values
     factor = 1;
-    std::fill_n(x, n, number<complex>(1));
-    solve(x, true);
+    std::fill_n(rest.first, n, 1.0);
+    std::fill_n(rest.at(0, 1), n, 0.0);
+    solve(value, left, true);
+    std::copy_n(rest.first, 2 * n, x.first);
     make_moderate(n, x);
-    shift(value, left);
-    now = residual();
+    now = residual(value, left);
   }
   return now < before ? factor : 0;
 }
 
 void unscaled_matrix::correct(const double *wr, const double *wi, real_matrix v, bool left) {
-  if (!x) return;
+  if (!x.first) return;
   const auto scale = [&](int64_t i) { return left ? 1 / scale_of(i) : scale_of(i); };
-  const auto place = [&](int64_t i) { return left ? n - 1 - i : i; };
   for (int64_t j = 0, parts; j < n; j += parts) {
-    const complex value{load<double>(wr + j), load<double>(wi + j)};
+    // A left vector belongs to the conjugate of its value in H'.
+    const complex value{load<double>(wr + j), left ? -load<double>(wi + j) : load<double>(wi + j)};
     parts = value.im == 0 ? 1 : 2;
-    const auto element = [&](int64_t i) {
-      return complex{scale(i) * v(i, j), parts == 1 ? 0 : scale(i) * v(i, j + 1)};
-    };
-    if (is_reduced) {
-      std::fill_n(x, n, complex{});
-      for (int64_t i = 0; i < n; ++i) {
-        const complex old = element(i);
-        for (int64_t k = 0; k < n; ++k) x[place(k)] = add_product(x[place(k)], number<complex>(q(i, k)), old);
-      }
-    } else {
-      for (int64_t i = 0; i < n; ++i) x[place(i)] = element(i);
+    std::fill_n(x.first, 4 * n, 0.0); // and `rest`
+    for (int part = 0; part < parts; ++part) {
+      double *const own = (is_reduced ? rest : x).at(0, part);
+      for (int64_t i = 0; i < n; ++i) own[i] = scale(i) * v(i, j + part);
+      for (int64_t k = 0; is_reduced && k < n; ++k) x(k, part) = dot(n, q.at(0, k), own);
     }
     double factor = make_moderate(n, x);
-    shift(value, left);
-    if (!(residual() > double(n) * 0x1p-36 * largest)) continue;
+    const double before = residual(value, left);
+    if (!(before > double(n) * 0x1p-36 * largest)) continue;
     if (!is_reduced) {
       reduce();
       parts = 0; // once more
       continue;
     }
-    factor *= improve(value, left);
+    factor *= improve(value, left, before);
     if (factor == 0) continue;
+    std::fill_n(rest.first, 2 * n, 0.0);
+    for (int part = 0; part < parts; ++part) add_product(n, n, q, x.at(0, part), rest.at(0, part));
     for (int64_t i = 0; i < n; ++i) {
-      const complex old = element(i), kept{factor * old.re, factor * old.im};
-      complex now{};
-      for (int64_t k = 0; k < n; ++k) now = add_product(now, number<complex>(q(i, k)), x[place(k)]);
+      double kept[2] = {}, apart = 0;
+      for (int part = 0; part < parts; ++part) {
+        kept[part] = factor * (scale(i) * v(i, j + part));
+        apart += std::fabs(rest(i, part) - kept[part]);
+      }
       // Small elements that were right are more precise as they are.
-      if (size_of({now.re - kept.re, now.im - kept.im}) < 2 * double(n) * ulp) now = kept;
-      v(i, j) = now.re / scale(i);
-      if (parts == 2) v(i, j + 1) = now.im / scale(i);
+      const bool stays = apart < 2 * double(n) * ulp;
+      for (int part = 0; part < parts; ++part) v(i, j + part) = (stays ? kept[part] : double(rest(i, part))) / scale(i);
     }
   }
 }
