@@ -208,6 +208,23 @@ TEST(eigen, rounding_errors_for_zeros) {
   }
 }
 
+// Two values are 0 but for rounding errors of the largest element, or almost so. Columns add up to 0: equal elements
+// are a left vector. Scaling got it right of the first matrix, and only the correction does of the second one.
+TEST(eigen, rates_of_reactions) {
+  const square rates[] = {
+      {-1e-6, 1e-6, 0, 1e8, -1e8 - 1e-7, 1e-7, 1e-7, 0, -1e-7},
+      {-1e-8, 1e-8, 0, 0, 1e6, -1e6 - 1e-2, 1e-2, 0, 0, 1e-2, -1e6 - 1e-2, 1e6, 0, 0, 1e-2, -1e-2},
+  };
+  for (const square &a : rates) {
+    const int64_t n = a.size() == 9 ? 3 : 4;
+    const eigenproblem got = solve(n, a, "VV");
+    EXPECT_LE(residual(a, got, true), 1e-15);
+    const auto j =
+        std::ranges::min_element(got.values, {}, [](const wide &x) { return std::abs(x); }) - got.values.begin();
+    for (int64_t i = 0; i < n; ++i) EXPECT_NEAR(std::abs(got.element(true, i, j)), std::sqrt(1.0 / double(n)), 1e-6);
+  }
+}
+
 // A block far smaller than what stands beside it: its shifts must not vanish.
 TEST(eigen, small_blocks_beside_large_ones) {
   for (const int64_t n : {3, 4, 7, 20}) {

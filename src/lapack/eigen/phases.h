@@ -54,7 +54,7 @@ private:
   zelk_complex_double *row(int64_t i) const { return shifted.get() + i * n; }
   void reduce();
   double residual(zelk_complex_double value, bool left);
-  void solve(zelk_complex_double value, bool left, bool grows);
+  int64_t solve(zelk_complex_double value, bool left, bool grows);
   double improve(zelk_complex_double value, bool left, double before);
 };
 

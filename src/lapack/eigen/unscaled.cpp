@@ -80,8 +80,8 @@ double unscaled_matrix::residual(complex value, bool left) {
 }
 
 // Divides `rest` by H - value, or by H' - value. That is nearly singular: where a pivot is no more than a rounding
-// error, the vector gets a 0, or grows as far as it can.
-void unscaled_matrix::solve(complex value, bool left, bool grows) {
+// error, the vector gets a 0, or grows as far as it can. Returns the number of such pivots.
+int64_t unscaled_matrix::solve(complex value, bool left, bool grows) {
   complex *const b = row(n);
   // H' has its zeros below the diagonal, too, when it is read from the last row and column to the first.
   const auto place = [&](int64_t i) { return left ? n - 1 - i : i; };
@@ -104,7 +104,9 @@ void unscaled_matrix::solve(complex value, bool left, bool grows) {
     add_multiple(n - i - 1, factor, now + i + 1, next + i + 1);
     b[i + 1] = add_product(b[i + 1], factor, b[i]);
   }
+  int64_t small = 0;
   for (int64_t i = n - 1; i >= 0; --i) {
+    small += is_small(i);
     if (is_small(i) && !grows) {
       b[i] = {};
       continue;
@@ -115,12 +117,22 @@ void unscaled_matrix::solve(complex value, bool left, bool grows) {
     if (const double size = size_of(b[i]); size > 0x1p200) scale_run(n, number<complex>(1 / size), b);
   }
   for (int64_t i = 0; i < n; ++i) rest(place(i), 0) = b[i].re, rest(place(i), 1) = b[i].im;
+  return small;
 }
 
 // Makes x a better vector for the value. Returns what that multiplied it by, or 0 if there is none.
 double unscaled_matrix::improve(complex value, bool left, double before) {
   const double enough = double(n) * 0x1p-44 * largest;
-  double now = before, factor = 1;
+  if (solve(value, left, false) > 1) {
+    // The steps below can't tell x from a vector of an almost equal value. First it loses only what belongs to others.
+    const double near = std::copysign(double(n) * 0x1p-36 * largest, value.im);
+    for (int64_t i = 0; i < n; ++i) rest(i, 0) = near * x(i, 1), rest(i, 1) = -near * x(i, 0);
+    solve({value.re, value.im + near}, left, true);
+    if (value.im == 0) std::fill_n(rest.at(0, 1), n, 0.0);
+    add_multiple(2 * n, -1.0, x.first, rest.first);
+    if (largest_of(n, rest) < 0x1p-12) add_multiple(2 * n, 1.0, rest.first, x.first);
+  }
+  double now = residual(value, left), factor = 1;
   for (int step = 0; step < 3 && now > enough; ++step) {
     solve(value, left, false);
     add_multiple(2 * n, -1.0, rest.first, x.first);
