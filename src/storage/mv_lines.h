@@ -104,7 +104,8 @@ ZELK_INLINE void scatter_line(mv_case me, const csr_row<T> &row, index_t own, ro
 template <class V, class T>
 ZELK_INLINE void mirror_line(mv_case me, const csr_row<T> &row, index_t own, rows_of_x<T> x, rows_of_y<T> y) {
   const V own_x = load<V>(x.element(own, 0));
-  const bool is_lower = me.side == mv_side::lower;
+  // Turned round, columns above the diagonal come before it, too: one comparison serves both triangles.
+  const index_t turn = me.side == mv_side::lower ? 0 : -1;
   V sum{};
   const auto add_own = [&](V value, V other) __attribute__((always_inline)) {
     sum =
@@ -113,7 +114,7 @@ ZELK_INLINE void mirror_line(mv_case me, const csr_row<T> &row, index_t own, row
   for (int64_t p = row.begin; p < row.end; ++p) {
     const index_t column = row.columns[p];
     const V value = load_value<V>(row, p);
-    if (is_lower ? column < own : column > own) {
+    if ((column ^ turn) < (own ^ turn)) {
       T *const to = y.element(column, 0);
       store(to, me.conj_spread ? conjugated_step::add<T, false>(load<V>(to), value, own_x)
                                : add_whole_product<T>(load<V>(to), own_x, value));
