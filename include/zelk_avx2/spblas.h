@@ -149,10 +149,10 @@ ZELK_SPBLAS_BOTH(dcsr1ng__f__gemvout_par, ZELK_GEMVOUT_PAR_ARGS, double)
 ZELK_SPBLAS_BOTH(dcsrsymmvs, ZELK_CSRSYMMVS_ARGS, double)
 
 /* Solves op(A) * x = x0 in place: x holds x0 at first. The triangle is taken with its stored diagonal or with ones. A
- * missing diagonal counts as zero, and divisions by it give infinities and NaNs. nd_n divides alpha * x by the
- * diagonal; the others don't read alpha.
+ * missing diagonal counts as zero, and divisions by it give infinities and NaNs. nd_n and cd_n divide alpha * x by
+ * the diagonal; the others don't read alpha.
  * Where a row stores several diagonal entries, the last one counts for ntln and ntun, and for ttln with base 1; for all
- * others it is the first. */
+ * others it is the first. Here and below, what is said of n and t holds for their conjugates s and c, too. */
 #define ZELK_SVOUT_SEQ_ARGS(I, T)                                                                                      \
   (const I *m, const T *alpha, const T *val, const I *indx, const I *pntrb, const I *pntre, T *x)
 /* The same for the columns `first` to `last`, counted from 1, of a dense matrix with n columns. `coff` shifts the
