@@ -139,7 +139,7 @@ ZELK_SPARSE_EACH(sparse_status, export_csc, ZELK_SPARSE_EXPORT_CSR)
 ZELK_SPARSE_EACH(sparse_status, export_bsr, ZELK_SPARSE_EXPORT_BSR)
 
 /* Gives one stored element a new value; indices count from the matrix's base. An element that isn't stored is an
- * invalid value. Of an element stored twice the first one changes. */
+ * invalid value, and so is a matrix of another type. Of an element stored twice the first one changes. */
 #define ZELK_SPARSE_SET_VALUE(I, H, T) (H * handle, I row, I col, T value)
 ZELK_SPARSE_EACH(sparse_status, set_value, ZELK_SPARSE_SET_VALUE)
 

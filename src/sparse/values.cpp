@@ -61,9 +61,11 @@ template <class T> static void set_diagonal(sparse_matrix_data &m, index_t line,
   if (size == 8 || size == 64) static_cast<T *>(m.opt->solve->dense_diag)[line * (size + 1)] = value;
 }
 
-template <class T> static sparse_status set_value(sparse_handle *handle, index_t row, index_t col, T value) {
+template <class T>
+static sparse_status set_value(int32_t data_type, sparse_handle *handle, index_t row, index_t col, T value) {
   if (!handle) return sparse_not_initialized;
   if (row < 0 || col < 0 || handle->format < sparse_coo || handle->format > sparse_bsr) return sparse_invalid_value;
+  if (handle->data_type != data_type) return sparse_invalid_value;
   if (handle->format == sparse_coo) {
     if (!handle->coo || !handle->coo->values) return sparse_internal_error;
     const index_t entry = find_entry(*handle->coo, row, col);
@@ -120,15 +122,15 @@ static sparse_status update_values ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_han
 
 using namespace zelk::ZELK_WIDTH;
 
-#define VALUES(letter, T)                                                                                              \
+#define VALUES(letter, T, data_type)                                                                                   \
   sparse_status ZELK_SPARSE(letter##_set_value) ZELK_SPARSE_SET_VALUE(index_t, sparse_handle, T) {                     \
-    return set_value<T>(handle, row, col, value);                                                                      \
+    return set_value<T>(data_type, handle, row, col, value);                                                           \
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_update_values) ZELK_SPARSE_UPDATE_VALUES(index_t, sparse_handle, T) {             \
     return update_values(handle, nvalues, indx, indy, values);                                                         \
   }
 
-VALUES(d, double)
-VALUES(s, float)
-VALUES(c, zelk_complex_float)
-VALUES(z, zelk_complex_double)
+VALUES(d, double, sparse_double)
+VALUES(s, float, sparse_single)
+VALUES(c, zelk_complex_float, sparse_single_complex)
+VALUES(z, zelk_complex_double, sparse_double_complex)

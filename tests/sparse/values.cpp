@@ -52,6 +52,17 @@ TEST(sparse_values, the_first_of_two_equal_places_changes) {
   ZELK_SPARSE(destroy)(coo);
 }
 
+TEST(sparse_values, of_another_type_are_refused) {
+  index_t pointers[] = {0, 1}, column = 0;
+  double values[] = {1, 2};
+  sparse_handle *handle;
+  ASSERT_EQ(ZELK_SPARSE(d_create_csr)(&handle, 0, 1, 1, pointers, pointers + 1, &column, values), sparse_success);
+  EXPECT_EQ(ZELK_SPARSE(s_set_value)(handle, 0, 0, 7), sparse_invalid_value);
+  EXPECT_EQ(ZELK_SPARSE(z_set_value)(handle, 0, 0, {7, 7}), sparse_invalid_value);
+  EXPECT_EQ(std::vector<double>(values, values + 2), (std::vector<double>{1, 2}));
+  ZELK_SPARSE(destroy)(handle);
+}
+
 // Solves with a prepared matrix read the diagonal from copies: these follow, and so does the matrix itself.
 TEST(sparse_values, a_new_diagonal_reaches_its_copies) {
   const auto check = [](auto element, int32_t base) {
