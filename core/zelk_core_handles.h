@@ -5,6 +5,15 @@
  * `I` for the index type and `H` for the handle. Scalars, vectors and dense matrices are of the matrix's element type;
  * scalars are passed by address, descriptors by value. A storage that a function doesn't take is answered with
  * sparse_not_supported. Link zelk_core.3.so, too, and put the folder that holds core/ on the include path.
+ *
+ * y := A·x for an n by n matrix in row_ptr, columns and values, which count from 0:
+ *     const sparse_descr general = {sparse_general, 0, 0};
+ *     const double one = 1, zero = 0;
+ *     sparse_handle_i4 *a;
+ *     zelk_sparse_d_create_csr_i4_avx2(&a, 0, n, n, row_ptr, row_ptr + 1, columns, values);
+ *     zelk_core_sparse_mv_i4(sparse_as_is, &one, a, general, x, &zero, y);
+ *     zelk_sparse_destroy_i4_avx2(a);
+ * Before many calls, a hint and zelk_sparse_optimize_i4_avx2 can make them faster.
  */
 #ifndef ZELK_CORE_HANDLES_H
 #define ZELK_CORE_HANDLES_H
