@@ -72,8 +72,9 @@ ZELK_SPBLAS_BOTH(zelk_internal_zcsrcsc, ZELK_SPBLAS_COLUMNS_ARGS, zelk_complex_d
  *   job[2]  base of the remainder's ja_rem and ia_rem
  *   job[5]  from diagonals: 0 drops zeros
  *           to diagonals: between -10 and 10 the caller names them in distance and idiag. Otherwise all that hold an
- *           entry are chosen, the fullest first, the lower of equal ones first. Multiples of 10 drop the entries on no
- *           diagonal, else the remainder takes them; it may lie in the matrix's own arrays.
+ *           entry are chosen, the fullest first, the lower of equal ones first; adia and distance need room for them,
+ *           whatever idiag is. Multiples of 10 drop the entries on no diagonal, else the remainder takes them; it may
+ *           lie in the matrix's own arrays.
  * info is -1 when work memory was refused; from diagonals, the row, counted from 1, in which positions grow beyond
  * their integers. Otherwise it is left as it was. */
 #define ZELK_SPBLAS_DIAGONALS_ARGS(I, T)                                                                               \
