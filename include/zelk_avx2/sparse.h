@@ -36,7 +36,8 @@ enum { sparse_as_is = 10, sparse_transposed = 11, sparse_conjugate_transposed = 
 enum { sparse_row_major = 101, sparse_column_major = 102 };                           /* dense and blocks */
 enum { sparse_keep_arrays = 80, sparse_copy_arrays = 81 };                            /* memory hint */
 
-/* What a matrix is taken for: its type, the triangle that is used, and whether its diagonal is taken as ones. */
+/* What a matrix is taken for: its type, the triangle that is used, and whether its diagonal is taken as ones. A
+ * general one is {sparse_general, 0, 0}. */
 typedef struct {
   int32_t type, fill, diag;
 } sparse_descr;
@@ -139,7 +140,8 @@ ZELK_SPARSE_EACH(sparse_status, export_csc, ZELK_SPARSE_EXPORT_CSR)
 ZELK_SPARSE_EACH(sparse_status, export_bsr, ZELK_SPARSE_EXPORT_BSR)
 
 /* Gives one stored element a new value; indices count from the matrix's base. An element that isn't stored is an
- * invalid value, and so is a matrix of another type. Of an element stored twice the first one changes. */
+ * invalid value, and so is a matrix of another type. Of an element stored twice the first one changes.
+ * The caller's array has the new value, too, unless optimize has given the handle copies. */
 #define ZELK_SPARSE_SET_VALUE(I, H, T) (H * handle, I row, I col, T value)
 ZELK_SPARSE_EACH(sparse_status, set_value, ZELK_SPARSE_SET_VALUE)
 
@@ -166,8 +168,8 @@ ZELK_SPARSE_BOTH(sparse_status, set_mm_hint, ZELK_SPARSE_DENSE_HINT, )
 ZELK_SPARSE_BOTH(sparse_status, set_sm_hint, ZELK_SPARSE_DENSE_HINT, )
 ZELK_SPARSE_BOTH(sparse_status, set_sorv_hint, ZELK_SPARSE_SOR_HINT, )
 
-/* Whether optimize may give the handle copies of the caller's arrays (80 no, 81 yes), and whether a QR factorization
- * follows (0). */
+/* Whether optimize may give the handle copies of the caller's arrays (80 no; 81 yes, the default), and whether a
+ * QR factorization follows (0). */
 #define ZELK_SPARSE_SETTING(I, H, T) (H * handle, int32_t value)
 ZELK_SPARSE_BOTH(sparse_status, set_memory_hint, ZELK_SPARSE_SETTING, )
 ZELK_SPARSE_BOTH(sparse_status, set_qr_hint, ZELK_SPARSE_SETTING, )
@@ -194,8 +196,8 @@ ZELK_SPARSE_BOTH(sparse_status, ee_init, ZELK_SPARSE_EE_INIT, )
 /* ---- products of sparse matrices ---- */
 
 /* C := op(A)·op(B), in stages (see above). Both matrices are taken as general. A stage that finalizes takes the handle
- * that the count left in *c, and drops its hints; every other one puts a new handle there, also when the product then
- * fails.
+ * that an earlier one left in *c, and drops its hints; every other one puts a new handle there, also when the product
+ * then fails. When A or B have new values, sparse_finalize brings a finished C up to date.
  * A and B have one element type, and C has A's format. CSR and CSC go together, COO has no products.
  *
  * The columns of a row of C aren't sorted. A later stage that fills in the values expects them in the order in which an
