@@ -46,6 +46,22 @@ template <class T> ZELK_INLINE block_matrix<T> stored_blocks(const T *values, co
 
 namespace zelk {
 
+// Calls work.operator()<size>() with the size of blocks, as a number that the compiler knows, or with 0 for sizes that
+// are less common.
+template <class Work> ZELK_INLINE void with_size(int64_t size, const Work &work) {
+  switch (size) {
+  case 2:
+    return work.template operator()<2>();
+  case 3:
+    return work.template operator()<3>();
+  case 4:
+    return work.template operator()<4>();
+  case 8:
+    return work.template operator()<8>();
+  }
+  work.template operator()<0>();
+}
+
 // An element of x throughout a register. Its parts are read apart: single complex ones would go by way of general
 // registers otherwise.
 template <class V, class T> ZELK_INLINE V broadcast_from(const T *x) {

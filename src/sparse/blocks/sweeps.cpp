@@ -6,9 +6,10 @@
 
 namespace zelk::ZELK_WIDTH {
 
-// to := to + B·x, or to - B·x
-template <bool subtracts, class T> static void add_product(const T *block, int64_t size, const T *x, T *to) {
+// to := to + B·x, or to - B·x. `known` is the size, or 0.
+template <bool subtracts, int known, class T> static void add_product(const T *block, int64_t size, const T *x, T *to) {
   using E = element_register<T>;
+  if (known > 0) size = known;
   for (int64_t r = 0; r < size; ++r) {
     const E old = load<E>(to + r), product = dense_row(block, size, r, x);
     store(to + r, subtracts ? old - product : old + product);
@@ -16,28 +17,29 @@ template <bool subtracts, class T> static void add_product(const T *block, int64
 }
 
 // each_block(i, work) calls work(block, column) for the blocks of row i that count.
-template <bool solves, class T, class EachBlock> static void
+template <bool solves, int known, class T, class EachBlock> static void
 sweep_down(int64_t begin, int64_t end, const T *inverses, int64_t size, EachBlock &&each_block, T *r, T *x) {
   for (int64_t i = begin; i < end; ++i) {
     T *const own = r + i * size;
-    each_block(i, [=](const T *block, int64_t column) { add_product<true>(block, size, x + column * size, own); });
+    each_block(i,
+               [=](const T *block, int64_t column) { add_product<true, known>(block, size, x + column * size, own); });
     if (!solves) continue;
     for (int64_t k = 0; k < size; ++k) store(x + i * size + k, dense_row(inverses + i * size * size, size, k, own));
   }
 }
 
 // `sums` are zeros, before and after.
-template <class T, class EachBlock> static void sweep_up(int64_t begin, int64_t end, const T *inverses, int64_t size,
-                                                         EachBlock &&each_block, T *x, T *y, T *sums) {
+template <int known, class T, class EachBlock> static void
+sweep_up(int64_t begin, int64_t end, const T *inverses, int64_t size, EachBlock &&each_block, T *x, T *y, T *sums) {
   for (int64_t i = end - 1; i >= begin; --i) {
     bool any = false;
     each_block(i, [&](const T *block, int64_t column) {
-      add_product<false>(block, size, x + column * size, sums);
+      add_product<false, known>(block, size, x + column * size, sums);
       any = true;
     });
     T *const own = x + i * size, *const to = y + i * size;
     if (any) {
-      add_product<true>(inverses + i * size * size, size, sums, own);
+      add_product<true, known>(inverses + i * size * size, size, sums, own);
       std::memset(static_cast<void *>(sums), 0, size * sizeof(T));
     }
     each_register<T>(0, size, [=]<class V>(V, int64_t k) { store(to + k, load<V>(to + k) + load<V>(own + k)); });
@@ -71,7 +73,9 @@ using namespace zelk::ZELK_WIDTH;
     const auto a =                                                                                                     \
         stored_blocks(values, col_indx, rows_start, rows_start + 1, zelk::anywhere(rows_start)[0], size, false);       \
     const auto is_lower = [](int64_t row, int64_t column) { return column < row; };                                    \
-    sweep_down<true, T>(start, end, inverses, size, found_blocks(a, is_lower), r, x);                                  \
+    zelk::with_size(size, [&]<int known>() {                                                                           \
+      sweep_down<true, known, T>(start, end, inverses, size, found_blocks(a, is_lower), r, x);                         \
+    });                                                                                                                \
     return sparse_success;                                                                                             \
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_bsr_ng_lu_smoother_upper_solve_def) ZELK_SPARSE_LU_UPPER(index_t, , T) {          \
@@ -82,17 +86,21 @@ using namespace zelk::ZELK_WIDTH;
     const auto a =                                                                                                     \
         stored_blocks(values, col_indx, rows_start, rows_start + 1, zelk::anywhere(rows_start)[0], size, false);       \
     const auto is_upper = [=](int64_t row, int64_t column) { return column > row && column < columns; };               \
-    sweep_up<T>(start, end, inverses, size, found_blocks(a, is_upper), x, y, sums.get());                              \
+    zelk::with_size(size, [&]<int known>() {                                                                           \
+      sweep_up<known, T>(start, end, inverses, size, found_blocks(a, is_upper), x, y, sums.get());                     \
+    });                                                                                                                \
     return sparse_success;                                                                                             \
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_bsr_ng_fused_lower_solve) ZELK_SPARSE_FUSED_LOWER(index_t, , T) {                 \
     auto blocks = listed_blocks(values, counts, col_indx, base, size);                                                 \
-    sweep_down<!zelk::is_complex<T>, T>(start, end, inverses, size, blocks, r, x);                                     \
+    zelk::with_size(size, [&]<int known>() {                                                                           \
+      sweep_down<!zelk::is_complex<T>, known, T>(start, end, inverses, size, blocks, r, x);                            \
+    });                                                                                                                \
     return sparse_success;                                                                                             \
   }                                                                                                                    \
   sparse_status ZELK_SPARSE(letter##_bsr_ng_fused_upper_solve) ZELK_SPARSE_FUSED_UPPER(index_t, , T) {                 \
     auto blocks = listed_blocks(values, counts, col_indx, base, size);                                                 \
-    sweep_up<T>(start, end, inverses, size, blocks, x, y, sums);                                                       \
+    zelk::with_size(size, [&]<int known>() { sweep_up<known, T>(start, end, inverses, size, blocks, x, y, sums); });   \
     return sparse_success;                                                                                             \
   }
 KERNELS(s, float)

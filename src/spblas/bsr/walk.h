@@ -15,22 +15,6 @@ template <class T> ZELK_INLINE block_matrix<T> classic_blocks(const T *val, cons
           size, base == 1};
 }
 
-// Calls work.operator()<size>() with the size of blocks, as a number that the compiler knows, or with 0 for sizes that
-// are less common.
-template <class Work> ZELK_INLINE void with_size(int64_t size, const Work &work) {
-  switch (size) {
-  case 2:
-    return work.template operator()<2>();
-  case 3:
-    return work.template operator()<3>();
-  case 4:
-    return work.template operator()<4>();
-  case 8:
-    return work.template operator()<8>();
-  }
-  work.template operator()<0>();
-}
-
 // Calls work(block, column) for the blocks of a row, as they are stored.
 template <class T, class Work> ZELK_INLINE void for_blocks(const block_matrix<T> &a, int64_t row, const Work &work) {
   const int64_t elements = a.size * a.size;
