@@ -1,4 +1,6 @@
 // Products of any block matrix with a vector, block row by block row.
+#include <cstring>
+
 #include "rounding/scaling.h"
 #include "simd/abreast.h"
 #include "spblas/bsr/lines.h"
@@ -123,19 +125,27 @@ static void multiply_rounded(const row_arguments<double> &in) {
   });
 }
 
-// Row-major blocks of doubles with alpha = 1. The products of a line meet before they reach y; with blocks of 14 and 18
-// whole fours of them meet beta·y first.
+// Row-major blocks of doubles with alpha = 1. The products of a line meet before they reach y, which stays in
+// registers.
+template <int size> [[maybe_unused]] static void multiply_unscaled(const row_arguments<double> &in) {
+  for (int64_t i = in.first; i < in.last; ++i) {
+    double *const y = in.y + i * size, sums[size];
+    scale_all(size, in.beta, y);
+    std::memcpy(sums, y, sizeof sums);
+    for_blocks(
+        in.a, i, [&](const double *block, int64_t j) __attribute__((always_inline)) {
+          const in_a_row<double> x{in.x + j * size};
+#pragma GCC unroll 8
+          for (int r = 0; r < size; ++r)
+            sums[r] = sums[r] + sum_row<rounded_by_4>(0, size, products_of(in_a_row<double>{block + r * size}, x));
+        });
+    std::memcpy(y, sums, sizeof sums);
+  }
+}
+
+// With blocks of 14 and 18 whole fours of them meet beta·y first.
 [[maybe_unused]] static void multiply_unscaled(const row_arguments<double> &in) {
   const int64_t size = in.a.size;
-  if (size <= 8) {
-    add_to_scaled(in, [=](const double *block, const double *x, double *y) {
-      for (int64_t i = 0; i < size; ++i) {
-        const auto terms = products_of(in_a_row<double>{block + i * size}, in_a_row<double>{x});
-        store(y + i, load<double>(y + i) + sum_row<rounded_by_4>(0, size, terms));
-      }
-    });
-    return;
-  }
   const block_matrix<double> a = in.a;
   for (int64_t i = in.first; i < in.last; ++i) {
     double *const y = in.y + i * size;
@@ -159,7 +169,25 @@ template <int base, class T> static void multiply(const row_arguments<T> &in) {
   constexpr bool is_double = std::is_same_v<T, double>, is_float = std::is_same_v<T, float>;
   const int64_t size = in.a.size;
   if constexpr (is_double && base == 0 && !wide_index) {
-    if (in.alpha == 1 && ((size >= 3 && size <= 8) || size == 14 || size == 18)) return multiply_unscaled(in);
+    if (in.alpha == 1) {
+      switch (size) {
+      case 3:
+        return multiply_unscaled<3>(in);
+      case 4:
+        return multiply_unscaled<4>(in);
+      case 5:
+        return multiply_unscaled<5>(in);
+      case 6:
+        return multiply_unscaled<6>(in);
+      case 7:
+        return multiply_unscaled<7>(in);
+      case 8:
+        return multiply_unscaled<8>(in);
+      case 14:
+      case 18:
+        return multiply_unscaled(in);
+      }
+    }
   }
   switch (size) {
   case 2:
