@@ -155,10 +155,10 @@ ZELK_SPBLAS_BOTH(dcsrsymmvs, ZELK_CSRSYMMVS_ARGS, double)
  * others it is the first. Here and below, what is said of n and t holds for their conjugates s and c, too. */
 #define ZELK_SVOUT_SEQ_ARGS(I, T)                                                                                      \
   (const I *m, const T *alpha, const T *val, const I *indx, const I *pntrb, const I *pntre, T *x)
-/* The same for the columns `first` to `last`, counted from 1, of a dense matrix with n columns. `coff` shifts the
- * stored columns: it is subtracted from them with base 0 and added to them with base 1. Calls can share b if their
- * columns differ. With base 1, ntun needs rows that are sorted by column and hold their diagonal. Of several diagonal
- * entries the last one counts for ntln, and the first for all others. */
+/* The same for the columns `first` to `last`, counted from 1, of a dense matrix with n columns. `coff` is 0, or shifts
+ * the stored columns: it is subtracted from them with base 0 and added to them with base 1. Calls can share b if their
+ * columns differ. With base 1, ntun needs rows that are sorted by column and hold their diagonal once. Of several
+ * diagonal entries the last one counts for ntln, and the first for all others. */
 #define ZELK_SMOUT_PAR_ARGS(I, T)                                                                                      \
   (const I *first, const I *last, const I *m, const I *n, const T *alpha, const T *val, const I *indx, const I *pntrb, \
    const I *pntre, T *b, const I *ldb, const I *coff)
