@@ -6,7 +6,9 @@
 #include <memory>
 
 #include "core/sparse/forms.h"
+#include "rounding/vector_sum.h"
 #include "simd/element.h"
+#include "simd/reg.h"
 
 namespace zelk::ZELK_WIDTH {
 
@@ -40,10 +42,16 @@ struct diagonal_counts {
   bool are_one() const { return least == 1 && most == 1; }
 };
 inline diagonal_counts count_diagonals(const sparse_matrix_data &m) {
+  using V = reg<index_t>;
   diagonal_counts all{2, 0};
-  for (int64_t i = 0; i < m.rows; ++i) {
-    int64_t count = 0;
-    each_entry(m, i, [&](int64_t column, int64_t) { count += column == i; });
+  for (index_t i = 0; i < m.rows; ++i) {
+    const index_t own = i + m.base;
+    const int64_t end = int64_t(m.rows_end[i]) - m.base;
+    int64_t p = int64_t(m.rows_start[i]) - m.base;
+    V found{}; // true is -1
+    for (; p + lanes<V> <= end; p += lanes<V>) found -= load<V>(m.col_indx + p) == own;
+    if (p < end) found -= (load_part<V>(m.col_indx + p, end - p) == own) & V(lane_mask<index_t>(end - p));
+    const int64_t count = fold_neighbours(fold(found));
     all = {std::min(all.least, count), std::max(all.most, count)};
   }
   return all;
