@@ -22,29 +22,39 @@ static void respace(int64_t lines, int64_t length, T *ab, int64_t lda, int64_t l
   }
 }
 
-// Transposes by following the cycles of the permutation: the element at position p of the source belongs at next(p). A
-// cycle is moved when the loop meets its first element of the source. Positions in the gaps take part in the
-// permutation, but are neither read nor written.
+// Transposes by following chains: the element at position p of the source belongs at next(p), where another one makes
+// room. A chain that leaves the source is moved from its end on, one that closes when the loop meets its first element.
+// What lies in the gaps takes no part, so that wide ones cost no time.
 template <class T, class F>
-static void follow_cycles(size_t lines, size_t length, T *ab, size_t lda, size_t ldb, const F f) {
+static void follow_chains(size_t lines, size_t length, T *ab, size_t lda, size_t ldb, const F f) {
   using E = reg<real_of<T>, parts<T>>;
   const auto next = [=](size_t p) { return p % lda * ldb + p / lda; };
+  const auto previous = [=](size_t p) { return p % ldb * lda + p / ldb; };
   const auto in_source = [=](size_t p) { return p % lda < length && p / lda < lines; };
+  const auto in_result = [=](size_t p) { return p % ldb < lines && p / ldb < length; };
+  const bool all_close = lda <= length && ldb <= lines;
+  for (size_t j = 0; j < length && !all_close; ++j) {
+    for (size_t i = 0; i < lines; ++i) {
+      size_t to = j * ldb + i;
+      for (bool moves = !in_source(to); moves; moves = in_result(to)) {
+        const size_t from = previous(to);
+        store<E>(ab + to, f(load<E>(ab + from)));
+        to = from;
+      }
+    }
+  }
   for (size_t i = 0; i < lines; ++i) {
     for (size_t j = 0; j < length; ++j) {
       const size_t first = i * lda + j;
       size_t p = next(first);
-      while (p > first || p % lda >= length) p = next(p);
+      while (p > first && in_source(p)) p = next(p);
       if (p != first) continue; // moved before
       E carried = load<E>(ab + first);
-      bool carries = true;
       do {
         p = next(p);
-        const bool follows = in_source(p);
-        const E found = follows ? load<E>(ab + p) : E{};
-        if (carries) store<E>(ab + p, f(carried));
+        const E found = load<E>(ab + p);
+        store<E>(ab + p, f(carried));
         carried = found;
-        carries = follows;
       } while (p != first);
     }
   }
@@ -63,7 +73,7 @@ template <class T> static void imatcopy ZELK_IMATCOPY_ARGS(T) {
   }
   const auto [lines, length] = extent(ordering, rows, cols);
   const auto run = [&](const auto f) {
-    op.transposes ? follow_cycles(lines, length, ab, lda, ldb, f) : respace(lines, length, ab, lda, ldb, f);
+    op.transposes ? follow_chains(lines, length, ab, lda, ldb, f) : respace(lines, length, ab, lda, ldb, f);
   };
   if constexpr (is_complex<T>) {
     if (op.conjugates) {

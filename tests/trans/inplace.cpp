@@ -43,6 +43,15 @@ TYPED_TEST(in_place, every_shape_letter_and_distance) {
   }
 }
 
+// There are billions of places between the lines, and a call that steps through them takes many seconds.
+TYPED_TEST(in_place, wide_gaps_cost_no_time) {
+  using T = TypeParam;
+  const size_t lda = 1 << 18, ldb = lda + 2;
+  const T alpha = number<T>(3, -2);
+  check('C', 'T', 5, 4, alpha, lda, ldb, whole_numbers<T>(span(5, 4, ldb)),
+        [&](T x) { return product(alpha, x, false); });
+}
+
 // Square transpositions say how they round, and with alpha = 1 they only move, on one thread or on several.
 TYPED_TEST(in_place, square_transpositions) {
   using T = TypeParam;
