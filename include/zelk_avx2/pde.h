@@ -1,13 +1,15 @@
 /* Poisson's and Helmholtz's equation by fast direct methods, and the trigonometric transforms under them.
  *
- * Solved is -div grad u + q u = f with a constant q, on boxes in two and three dimensions and on parts of a sphere. A
- * problem lives in the caller's arrays: integer parameters, real parameters, handles of transforms and the grid f. It
- * runs through
+ * Solved is -div grad u + q u = f with a constant q, on boxes in two and three dimensions and on parts of a sphere, by
+ * differences of second order. A problem lives in the caller's arrays: integer parameters, real parameters, handles of
+ * transforms and the grid f. It runs through
  *
  *   init      fills the parameters, and checks nothing
  *   commit    checks them, sets up the transforms, and makes a right-hand side of f and the boundary values
- *   solve     puts the solution in the place of f, any number of times
+ *   solve     puts the solution in the place of f
  *   free      releases the transforms
+ *
+ * Every f needs a commit before its solve. With 9 in int_params[0] it keeps what the last one set up.
  *
  * All arguments are addresses but for the printers' text length; integers have 64 bits. The status goes to the last
  * argument and to int_params[0]: 0, 1 with a warning, -100 for bad parameters or a stage that failed, -1000 for a
