@@ -10,6 +10,9 @@ ZELK_BEGIN
  * or vr receives the left or right eigenvectors u'·A = lambda·u' and A·v = lambda·v; with any other letter it is left
  * alone. Matrices are stored by columns, every argument is passed by address, integers have 64 bits.
  *
+ * The values are in no order. Of a symmetric matrix without negative ones, such as a covariance, gesvd_square_small in
+ * lapack_svd.h gives the same in descending order, and vectors that are orthogonal even where values repeat.
+ *
  * Of a complex pair the value with wi > 0 comes first. Columns j and j + 1 then hold the real and the imaginary part of
  * its vector; that of the other value is the conjugate. Vectors have the length 1, complex ones with their largest
  * element real.

@@ -11,8 +11,10 @@
 ZELK_BEGIN
 
 /* A = Q·R in place for m rows and n columns: R on and above the diagonal, below it the vectors without their 1; tau has
- * min(m, n) elements. Diagonals of complex R are real. `work` needs max(1, n) elements; work[0] receives that number,
- * and with lwork = -1 nothing else happens. A matrix of order 0 leaves it alone. info is always 0. */
+ * min(m, n) elements. Q is the product of the reflectors in the order of their columns: for Q'·B apply them to B one
+ * after another, the first one first, complex ones with conj(tau). Diagonals of complex R are real. `work` needs max(1,
+ * n) elements; work[0] receives that number, and with lwork = -1 nothing else happens. A matrix of order 0 leaves it
+ * alone. info is always 0. */
 #define ZELK_GEQRF_ARGS(T)                                                                                             \
   (const int64_t *m, const int64_t *n, T *a, const int64_t *lda, T *tau, T *work, const int64_t *lwork, int64_t *info)
 
