@@ -15,10 +15,13 @@
  *
  * Transforms are in place unless DFT_OUT_OF_PLACE is assigned to `placement` before the commit.
  *
- * Real data: set the strides of the spectrum. A new descriptor puts its rows as far apart as rows of W real numbers,
- * which overruns an array of H * (W/2 + 1). Input strides belong to what a direction reads. Where both sides differ, as
- * rows in place do, the way back needs them exchanged and another commit, or a second descriptor. A direction whose
- * rows would overlap returns DFT_INVALID, and so may one that would have to move rows in place.
+ * The spectrum of n real numbers is n/2 + 1 complex ones; in place, the array must have room for them. For a packed one
+ * assign DFT_PACKED to `conj_even_storage`, and its format to `packed_format`.
+ *
+ * Real data in rows: set the strides of the spectrum. A new descriptor puts its rows as far apart as rows of W real
+ * numbers, which overruns an array of H * (W/2 + 1). Input strides belong to what a direction reads. Where both sides
+ * differ, as rows in place do, the way back needs them exchanged and another commit, or a second descriptor. A
+ * direction whose rows would overlap returns DFT_INVALID, and so may one that would have to move rows in place.
  *
  * Committed nodes are only read by a computation: threads may share them, each with data of its own.
  */
