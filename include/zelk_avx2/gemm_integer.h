@@ -9,10 +9,10 @@
  *
  * Sums of products wrap. With an alpha of 1 and a beta of 0 or 1 so does all else; an alpha of -1 with a beta of 0
  * changes their signs. Any other product is rounded, halves away from 0, and saturated before co is added, which wraps.
- * On processors without AVX-VNNI the 8-bit family clamps the sum of each pair of neighbouring products to 16 bits.
- * Pairs are counted from the start of a block of the depth, and elements come into them without ao and bo.
- * When memory is short, results can differ: then nothing wraps or is clamped, and every element is exact until it is
- * rounded and saturated, with its offset.
+ * On processors without AVX-VNNI the 8-bit family clamps the sum of each pair of neighbouring products to 16 bits,
+ * which an A within -64 to 64 never reaches. Pairs are counted from the start of a block of the depth, and elements
+ * come into them without ao and bo. When memory is short, results can differ: then nothing wraps or is clamped, and
+ * every element is exact until it is rounded and saturated, with its offset.
  *
  * The records are those of zelk_avx2/gemm.h, with what offsets need.
  */
