@@ -101,7 +101,7 @@ ZELK_CORE_HANDLES_BOTH(symgs_mv, ZELK_CORE_SYMGS_MV)
 #define ZELK_CORE_LU_SMOOTHER(I, H) (int32_t operation, H * matrix, sparse_descr descr, const void *b, void *x)
 ZELK_CORE_HANDLES_BOTH(lu_smoother, ZELK_CORE_LU_SMOOTHER)
 
-/* A sweep of over-relaxation from alpha·x on, forward, which is the only kind that is supported:
+/* A sweep of over-relaxation from alpha·x on, forward (sparse_sor_first), the only kind that is supported:
  *     x[i] := (1 - omega)·x[i] + omega·(b[i] - the sum of the other a[i,j]·x[j]) / a[i,i].
  * The matrix is stored whole: general, or symmetric or Hermitian with a fill of sparse_full, which may have a unit
  * diagonal. It may have more columns than rows; their elements of x are neither scaled nor changed. With an alpha of 0
