@@ -5,7 +5,7 @@
 #include <stddef.h>
 #include <stdint.h>
 
-/* Complex elements: two numbers, the real part first. */
+/* Complex elements: two numbers, the real part first, as in C's complex types and std::complex: cast their pointers. */
 typedef struct {
   float re, im;
 } zelk_complex_float;
