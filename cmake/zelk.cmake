@@ -53,9 +53,12 @@ include_directories(${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/include ${PROJEC
 
 if(ZELK_SANITIZE)
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
-  # Unrolled kernels would take several times as long to compile. A use of a bad pointer is found all the same.
-  add_compile_options(-fno-sanitize-address-use-after-scope -fno-sanitize=null,pointer-overflow)
   add_link_options(-fsanitize=address,undefined)
+endif()
+if(ZELK_SANITIZE OR NOT PROJECT_IS_TOP_LEVEL)
+  # Under our sanitizers, or those of a project that includes this one, unrolled kernels would take several times as long
+  # to compile. A use of a bad pointer is found all the same.
+  add_compile_options(-fno-sanitize-address-use-after-scope -fno-sanitize=null,pointer-overflow)
 endif()
 
 # Shared libraries: their own calls stay inside, since some names exist in both, and they export C names only.
