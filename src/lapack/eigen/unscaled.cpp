@@ -120,9 +120,11 @@ int64_t unscaled_matrix::solve(complex value, bool left, bool grows) {
   return small;
 }
 
-// Makes x a better vector for the value. Returns what that multiplied it by, or 0 if there is none.
+// Makes x a better vector for the value. `rest` is what x leaves, `before` its largest element. Returns what x was
+// multiplied by, or 0 if there is no better one.
 double unscaled_matrix::improve(complex value, bool left, double before) {
   const double enough = double(n) * 0x1p-44 * largest;
+  double now = before, factor = 1;
   if (solve(value, left, false) > 1) {
     // The steps below can't tell x from a vector of an almost equal value. First it loses only what belongs to others.
     const double near = std::copysign(double(n) * 0x1p-36 * largest, value.im);
@@ -131,10 +133,11 @@ double unscaled_matrix::improve(complex value, bool left, double before) {
     if (value.im == 0) std::fill_n(rest.at(0, 1), n, 0.0);
     add_multiple(2 * n, -1.0, x.first, rest.first);
     if (largest_of(n, rest) < 0x1p-12) add_multiple(2 * n, 1.0, rest.first, x.first);
+    now = residual(value, left);
+    if (now > enough) solve(value, left, false);
   }
-  double now = residual(value, left), factor = 1;
   for (int step = 0; step < 3 && now > enough; ++step) {
-    solve(value, left, false);
+    if (step > 0) solve(value, left, false);
     add_multiple(2 * n, -1.0, rest.first, x.first);
     factor *= make_moderate(n, x);
     now = residual(value, left);

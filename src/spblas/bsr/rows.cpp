@@ -3,6 +3,7 @@
 
 #include "rounding/scaling.h"
 #include "simd/abreast.h"
+#include "simd/unrolled.h"
 #include "spblas/bsr/lines.h"
 #include "spblas/bsr/walk.h"
 #include "zelk_avx2/spblas_bsr.h"
@@ -169,25 +170,9 @@ template <int base, class T> static void multiply(const row_arguments<T> &in) {
   constexpr bool is_double = std::is_same_v<T, double>, is_float = std::is_same_v<T, float>;
   const int64_t size = in.a.size;
   if constexpr (is_double && base == 0 && !wide_index) {
-    if (in.alpha == 1) {
-      switch (size) {
-      case 3:
-        return multiply_unscaled<3>(in);
-      case 4:
-        return multiply_unscaled<4>(in);
-      case 5:
-        return multiply_unscaled<5>(in);
-      case 6:
-        return multiply_unscaled<6>(in);
-      case 7:
-        return multiply_unscaled<7>(in);
-      case 8:
-        return multiply_unscaled<8>(in);
-      case 14:
-      case 18:
-        return multiply_unscaled(in);
-      }
-    }
+    static constexpr auto unscaled = table_of<6>([]<int i>() { return multiply_unscaled<i + 3>; });
+    if (in.alpha == 1 && size >= 3 && size <= 8) return unscaled[size - 3](in);
+    if (in.alpha == 1 && (size == 14 || size == 18)) return multiply_unscaled(in);
   }
   switch (size) {
   case 2:
