@@ -1,4 +1,4 @@
-// Benchmarks report a kernel as a share of what this machine can do, measured in the same run: machines differ and
+// Benchmarks report a kernel as a share of what one thread can do, measured in the same run: machines differ and
 // are busy. Kernel and limit alternate, and the best time of each counts.
 #pragma once
 

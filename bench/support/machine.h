@@ -1,4 +1,4 @@
-// What this machine can do: plain loops that reach its limits of memory traffic and arithmetic.
+// What one thread can do on this machine: plain loops that reach its limits of memory traffic and arithmetic.
 #pragma once
 
 #include <algorithm>

@@ -14,7 +14,7 @@ void show(const char *what, double got, double want, double allowed) {
 }
 
 void show_speed(const char *what, double work, const char *unit, double kernel_seconds, double limit_seconds) {
-  std::printf("  %-44s %.1f G%s/s, %.0f %% of this machine's limit\n", what, work / kernel_seconds * 1e-9, unit,
+  std::printf("  %-44s %.1f G%s/s, %.0f %% of one thread's limit\n", what, work / kernel_seconds * 1e-9, unit,
               100 * limit_seconds / kernel_seconds);
 }
 

@@ -1,4 +1,5 @@
-// The tour's stops: each prints a small result held against its definition, and a speed as a share of the machine's.
+// The tour's stops: each prints a small result held against its definition, and a speed as a share of what one
+// thread can do.
 #pragma once
 
 #include "bench/support/machine.h"
