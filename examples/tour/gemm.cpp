@@ -14,7 +14,7 @@ void tour_gemm() {
     for (int j = 1; j <= i; ++j) pascal[i + j * n] = pascal[i - 1 + (j - 1) * n] + pascal[i - 1 + j * n];
   }
   zelk_blas_avx2_xdgemm("N", "T", &n, &n, &n, &one, pascal, &n, pascal, &n, &zero, product, &n);
-  show("Pascal's triangle times its transpose", product[n * n - 1], 48620);
+  show("Pascal's triangle times its transpose: the last", product[n * n - 1], 48620);
 
   const zelk_complex_double one_z = {1, 0}, zero_z = {0, 0};
   zelk_complex_double fourier[n * n], unitary[n * n];
@@ -25,7 +25,7 @@ void tour_gemm() {
   zelk_blas_avx2_xzgemm("C", "N", &n, &n, &n, &one_z, fourier, &n, fourier, &n, &zero_z, unitary, &n);
   double off = 0;
   for (int i = 0; i < n * n; ++i) off = std::fmax(off, std::hypot(unitary[i].re - (i % (n + 1) == 0), unitary[i].im));
-  show("Fourier matrix, conjugated, times itself", off, 0, 1e-14);
+  show("how far a Fourier matrix is from unitary", off, 0, 1e-14);
 
   const int64_t large = 2000;
   const double operations = 2.0 * large * large * large;

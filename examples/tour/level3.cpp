@@ -18,7 +18,7 @@ void tour_level3() {
   zelk_blas_avx2_xdtrsm("L", "L", "N", "U", &n, &single, &one, pascal, &n, x, &n);
   double ones = 0;
   for (const double value : x) ones += value;
-  show("Pascal's triangle, solved for its sums of rows", ones, 10);
+  show("Pascal's triangle, solved for its row sums: total", ones, 10);
 
   const int64_t order = 80, sides = 4000;
   auto a = buffer<double>(order * order, 0.01), b = buffer<double>(order * sides);

@@ -8,13 +8,13 @@ static int failures = 0;
 
 void show(const char *what, double got, double want, double allowed) {
   const bool right = std::fabs(got - want) <= allowed;
-  std::printf("  %-44s %.12g%s\n", what, got, right ? "" : "   WRONG");
-  if (!right) std::printf("  %-44s %.12g\n", "  by its definition", want);
+  std::printf("  %-50s %.12g%s\n", what, got, right ? "" : "   WRONG");
+  if (!right) std::printf("  %-50s %.12g\n", "  by its definition", want);
   failures += !right;
 }
 
 void show_speed(const char *what, double work, const char *unit, double kernel_seconds, double limit_seconds) {
-  std::printf("  %-44s %.1f G%s/s, %.0f %% of one thread's limit\n", what, work / kernel_seconds * 1e-9, unit,
+  std::printf("  %-50s %.1f G%s/s, %.0f %% of one thread's limit\n", what, work / kernel_seconds * 1e-9, unit,
               100 * limit_seconds / kernel_seconds);
 }
 

@@ -15,12 +15,12 @@ void tour_xblas() {
   show("the same with sums of two doubles", y, 1);
 
   auto a = buffer<double>(n * n), from = buffer<double>(n), to = buffer<double>(n);
-  const double operations = 2 * 22 * double(n) * n; // 22 instructions for each product, where a peak's counts twice
+  const double operations = 22 * double(n) * n; // each an instruction, where one of the limit's does two
   show_race(
       "y := A x of order 1000 with sums of two doubles", operations, "flop",
       [&] {
         zelk_xblas_avx2_blas_dgemv_x(&plain, &n, &n, &alpha, a.get(), &n, from.get(), &one, &beta, to.get(), &one,
                                      &extra);
       },
-      arithmetic_limit<double>(operations));
+      arithmetic_limit<double>(2 * operations));
 }
