@@ -62,7 +62,7 @@ template <class I, class T> static void entries(benchmark::State &state, int64_t
       traffic_limit(traffic::reading, bytes));
 }
 
-// ---- whole products with a handle, on one thread and on all ----
+// ---- whole products with a handle, and their limit, on one thread and on all ----
 
 #define HANDLE(H, width)                                                                                               \
   static constexpr auto *optimize = zelk_sparse_optimize_##width##_avx2;                                               \
