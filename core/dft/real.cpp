@@ -187,7 +187,7 @@ template <class R> struct real_run {
     return status;
   }
 
-  // Along one dimension, from an array with the strides of `chain` to one with those of `dense`.
+  // Along one dimension, from an array with the strides of `chain` to one with `strides`.
   int32_t lines_backward(R *from, R *between, dfti_node *chain, int64_t index,
                          const std::vector<int64_t> &strides) const {
     dfti_node *dimension = chain;

@@ -8,7 +8,7 @@
 // with a failure.
 void show(const char *what, double got, double want, double allowed = 0);
 
-// One line: a kernel's speed, in `unit`s of 1e9 a second, and its share of `limit`, which does the same amount of work.
+// One line: a kernel's speed, in `unit`s of 1e9 a second, and its share of a limit, which does the same amount of work.
 void show_speed(const char *what, double work, const char *unit, double kernel_seconds, double limit_seconds);
 
 // The best times of a kernel and of a limit that alternate.

@@ -76,7 +76,7 @@ inline constexpr int kpx_longest_small = 16; // lengths with a straight-line ker
 
 // Its tables follow directly.
 template <class T> struct alignas(64) kpx_fft_spec {
-  int32_t kind; // limits::first_fft_kind + data; 0 once released
+  int32_t kind; // kpx_limits<T>::first_fft_kind + data; 0 once released
   int32_t order;
   int32_t fwd_scaled, inv_scaled;
   T scale;

@@ -65,7 +65,7 @@ template <class T> struct two_reflectors {
 };
 } // namespace
 
-// Some rows side by side. `ones` are rows that come alone: their sums go over the columns in steps of four.
+// Some rows side by side. The sums of rows that come alone go over the columns in steps of four.
 template <class V, int count, class T> static void reflect_rows(const two_reflectors<T> &x, T *c, int64_t ldc) {
   constexpr int64_t rows = lanes<V> / parts<T>;
   const auto all = [](T value) { return broadcast_element<V>(value); };

@@ -15,7 +15,7 @@ namespace {
 
 enum kind { plane, space, free_steps, sphere, half_sphere };
 
-// A small problem with a right-hand side of ones. `change` runs before the commit.
+// A small problem with a right-hand side of ones.
 template <class T> struct problem {
   using use = api<T>;
   kind k;

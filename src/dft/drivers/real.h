@@ -118,7 +118,7 @@ template <class R> struct real_passes {
 
   // ---- passes; each may work in place ----
 
-  // Rows of a plane. Of the output `slots` numbers are written, or pairs in complex storage.
+  // Rows of a plane.
   int32_t rows(const real_array<R> &a, const line_set &from, const real_array<R> &b, const line_set &to,
                dfti_kernel *kernel) {
     line_axes axes = transforms(a, b);

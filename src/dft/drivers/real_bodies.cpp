@@ -22,7 +22,7 @@ template <class R> line_set half_spectra(const void *p, spacing s, int64_t n) {
 
 // ---- columns of a plane: pairs of numbers in each row ----
 
-// `count` columns of a packed spectrum, as many steps in a row apart as each has numbers there.
+// Columns of a packed spectrum, as many steps in a row apart as each has numbers there.
 template <class R> line_set packed_columns(const void *p, int64_t stride1, int64_t stride2, const dfti_node *node) {
   return pairs<R>(p, stride2, 2 * stride1, node->next->length, stride1);
 }

@@ -3,7 +3,7 @@
 //
 //   line_buffer buffer;
 //   const line_kernel forward{node->kernel_z_fwd, node, work};
-//   status = run_lines(buffer, forward, count, lines(data, step, distance, node->length));
+//   status = run_lines(buffer, forward, count, lines<zelk_complex_double>(data, step, distance, node->length));
 #pragma once
 
 #include <algorithm>

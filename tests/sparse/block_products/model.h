@@ -27,7 +27,7 @@ inline bool holds(const exceptions &e, making how, int r, int c) {
   return false;
 }
 
-// The kernels' letters: `product` of two matrices, or with the own transpose.
+// The kernels' letters, for products of two matrices and of one with its own transpose.
 enum letters { ccc, crr, rcr, rrr, own_rr, own_cc, none };
 
 inline constexpr exceptions double_3[] = {{"20 02", "20 02", "01 12"},

@@ -46,7 +46,7 @@ template <class T> struct line_model {
   T entry(const T *block, int64_t line, int64_t k) const { return block[line * size + k]; }
   T scaled(T a, rounded how = rounded::one) const { return times_alpha(alpha, a, conjugated, how); }
 
-  // What a line beyond the last eight adds to an element: products `from` to `end` - 1, rounded.
+  // Adds the first `count` products of a line beyond the last eight to an element, rounded.
   T add_single_line(T sum, const T *line, int64_t count, const T *x) const {
     const auto add = [&](T &s, int64_t k, bool) { s = add_rounded(s, scaled(line[k]), x[k]); };
     if constexpr (is_complex<T>) {

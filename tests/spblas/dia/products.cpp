@@ -11,7 +11,7 @@ namespace zelk::ZELK_WIDTH::test {
 template <class T> using vector_kernel = void(*) ZELK_DIA_MVOUT_ARGS(index_t, T);
 template <class T> using matrix_kernel = void(*) ZELK_DIA_MMOUT_ARGS(index_t, T);
 
-// Both kernels in one shape: columns of C that lie `ld` apart, the product in those from `first` on.
+// Both kernels in one shape: the product in `count` columns of C, from `first` on.
 template <class T> struct call {
   member me;
   index_t m, k, first, count;
