@@ -252,7 +252,7 @@ ZELK_EXPORT void zelk_blas_avx2_xcgemmger ZELK_GEMMGER_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemmger ZELK_GEMMGER_ARGS(zelk_complex_double);
 
 /* Complex products by three real ones instead of four: faster from an order of some hundreds on, and a little less
- * exact. Letters other than N, T and C leave C as it is. */
+ * exact. Letters other than N, T and C leave C as it is, unless m, n or k is below 9 or alpha is 0. */
 ZELK_EXPORT void zelk_blas_avx2_xcgemm3m ZELK_GEMM_ARGS(zelk_complex_float);
 ZELK_EXPORT void zelk_blas_avx2_xzgemm3m ZELK_GEMM_ARGS(zelk_complex_double);
 

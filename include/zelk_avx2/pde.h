@@ -14,9 +14,9 @@
  * All arguments are addresses but for the printers' text length; integers have 64 bits. The status goes to the last
  * argument and to int_params[0]: 0, 1 with a warning, -100 for bad parameters or a stage that failed, -1000 for a
  * transform that failed, -10000 for a call out of turn, -99999 without memory. After a failed call the next one is
- * refused until the caller puts 0 back into int_params[0], and so is another commit after a warning. Messages go to the
- * screen where int_params[1] (errors) or [2] (warnings) is positive, to ZELK_Poisson_Library_Log.txt where it is
- * negative, and nowhere where it is 0.
+ * refused until the caller puts 0 back into int_params[0], and so is another commit after a warning. A solve on a box
+ * leaves 0 there unless it fails, even if it warns. Messages go to the screen where int_params[1] (errors) or [2]
+ * (warnings) is positive, to ZELK_Poisson_Library_Log.txt where it is negative, and nowhere where it is 0.
  */
 #ifndef ZELK_AVX2_PDE_H
 #define ZELK_AVX2_PDE_H

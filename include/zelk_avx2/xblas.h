@@ -1,9 +1,9 @@
 /* Products of a matrix and a vector whose sums run in a precision of the caller's choice.
  *
  * `prec` says what the sums are made of, whatever the elements are: single or double precision, or the unevaluated sum
- * of two doubles, which carries some 106 bits. Double elements know nothing less than double. Every element of the
- * result has one sum of its own, whose terms join in the order of x, so that it doesn't depend on the others. The
- * result is rounded to the elements' precision when it is stored.
+ * of two doubles, which carries some 106 bits. ZELK_BLAS_INDIGENOUS stands for double, too, and double elements know
+ * nothing less. Every element of the result has one sum of its own, whose terms join in the order of x, so that it
+ * doesn't depend on the others. The result is rounded to the elements' precision when it is stored.
  *
  * Every argument is passed by address. Matrices are stored by columns: element (i, j) lies at a[i + j * lda]. With a
  * negative increment a vector's address is that of its last element. Matrices and vectors may lie at any address.
