@@ -11,7 +11,6 @@ namespace {
 
 // What a precision has of everything.
 struct real_kernels {
-  int64_t size; // of a real number
   dfti_kernel *dfti_node::*real_fwd, *dfti_node::*real_bwd, *dfti_node::*complex_fwd, *dfti_node::*complex_bwd;
   // packed spectra
   decltype(zelk_dft_avx2_dz2_c_dft) *rows_forward, *rows_backward, *pairs;
@@ -33,8 +32,8 @@ struct real_kernels {
       zelk_dft_avx2_##r##r##c##1_nd_out_par, zelk_dft_avx2_##c##c##r##2_nd_out_par,                                    \
       zelk_dft_avx2_##c##c##r##1_nd_out_par
 template <class R> constexpr real_kernels use = {};
-template <> constexpr real_kernels use<float> = {sizeof(float), KERNELS(s, c)};
-template <> constexpr real_kernels use<double> = {sizeof(double), KERNELS(d, z)};
+template <> constexpr real_kernels use<float> = {KERNELS(s, c)};
+template <> constexpr real_kernels use<double> = {KERNELS(d, z)};
 
 dfti_node *last_of(dfti_node *node) {
   while (node->next) node = node->next;

@@ -210,7 +210,7 @@ template <class T, int rank> static int32_t threads_for(const dfti_node *node) {
   return int32_t(std::min<int64_t>(most, node->threads));
 }
 
-template <class T> static int32_t make_forward(dfti_node *node, real_planes *plan, int32_t threads) {
+static int32_t make_forward(dfti_node *node, real_planes *plan, int32_t threads) {
   const dfti_dim *const dim = node->idims.entries;
   int32_t status = make_inner(&plan->forward[0], node->precision, DFT_REAL,
                               {.length = dim[0].length,
@@ -314,7 +314,7 @@ template <class T, int rank> static int32_t make_plan(dfti_node *node, real_plan
   const int32_t threads = plan->one_by_one ? int32_t(plan->threads) : 1;
 
   const directions room = with_room(node);
-  const int32_t status = room.forward ? make_forward<T>(node, plan, threads) : int32_t(DFT_OK);
+  const int32_t status = room.forward ? make_forward(node, plan, threads) : int32_t(DFT_OK);
   return !status && room.backward ? make_backward<T>(node, plan, threads) : status;
 }
 

@@ -38,7 +38,6 @@ template <> struct roots_of_prime<13> {
 } // namespace detail
 
 template <int n> struct fixed_roots {
-  static constexpr int pairs = n / 2;
   template <class T> static constexpr T cosine(int e) {
     e %= n;
     return T(detail::roots_of_prime<n>::cosine[(2 * e < n ? e : n - e) - 1]);

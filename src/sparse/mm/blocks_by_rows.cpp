@@ -5,7 +5,7 @@
 namespace zelk::ZELK_WIDTH {
 
 // Longer runs of real numbers: column after column, for all rows of a tile.
-template <class T, class N, int run> struct rules_for_runs {
+template <class N> struct rules_for_runs {
   static constexpr taking products = taking::apart;
   N alpha, beta;
   bool reads_c;
@@ -69,8 +69,8 @@ private:
 template <class T, class N, int rows, int registers, int run, bool partial>
 __attribute__((noinline)) static void multiply_tile(const block_product<T, layout::row_major> &p, scalars<T> by,
                                                     int64_t i, int64_t row, int64_t column, int64_t count) {
-  using rules_of = std::conditional_t<!is_complex<T> && (run > 2), rules_for_runs<T, N, run>,
-                                      rules_by_rows<T, N, run, lanes<N> == 1>>;
+  using rules_of =
+      std::conditional_t<!is_complex<T> && (run > 2), rules_for_runs<N>, rules_by_rows<T, N, run, lanes<N> == 1>>;
   const rules_of rules{spread<N>(by.alpha), spread<N>(by.beta), !is_zero(by.beta)};
   p.template multiply_tile<tile_shape{rows, registers, partial, rules_of::products, run}, N>(i, row, column, count,
                                                                                              rules);

@@ -69,7 +69,7 @@ template <class T> static void add_scaled(T factor, int64_t count, const T *x, T
 }
 
 // For tiles: see storage/block_tiles.h.
-template <class T, class N, term how, bool conjugates> struct term_rules {
+template <class N, term how, bool conjugates> struct term_rules {
   N alpha;
   template <class Old> ZELK_INLINE N start(const Old &old, int) const { return old(); }
   ZELK_INLINE void add(N &sum, N a, N x, int) const {
@@ -79,7 +79,7 @@ template <class T, class N, term how, bool conjugates> struct term_rules {
 };
 
 template <term how, bool conjugates, class T> ZELK_INLINE auto rules_of_terms(T alpha) {
-  return [=]<class N>(N) { return term_rules<T, N, how, conjugates>{spread<N>(alpha)}; };
+  return [=]<class N>(N) { return term_rules<N, how, conjugates>{spread<N>(alpha)}; };
 }
 
 // Some columns of whole block row i. `size` is that of the blocks, or 0 for any.

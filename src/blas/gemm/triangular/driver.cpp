@@ -24,7 +24,6 @@ namespace {
 
 template <class T, bool solves> struct triangular_work {
   triangular_case which;
-  const gemm_problem<T> *problem;
   const zelk_gemm_matrix *a;
   zelk_gemm_matrix *b;
   const zelk_gemm_kernel_info *info, *plain; // plain: the table of the products beside the diagonal
@@ -112,7 +111,7 @@ template <class T, bool solves, bool left, bool lower> static int triangular_dri
     solve_in_blocks(triangular_call_of<T>(problem, *a, *b));
     return 0;
   }
-  triangular_work<T, solves> work{which, &problem, a, b, info, nullptr, {}};
+  triangular_work<T, solves> work{which, a, b, info, nullptr, {}};
   if (buffers) {
     work.buffers = *buffers;
   } else {
