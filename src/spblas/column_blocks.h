@@ -20,7 +20,7 @@ struct column_block {
 // where one doesn't, a single block takes all entries in any order. Rows that will be sorted before the walk needn't be
 // looked at.
 template <class T>
-int64_t block_width(index_t asked, int64_t columns, int64_t rows, const compressed<T> &a, bool will_ascend = false) {
+int64_t block_width(index_t asked, int64_t columns, int64_t rows, const compressed<T> &a, bool will_ascend) {
   for (int64_t i = 0; i < rows && !will_ascend; ++i) {
     for (int64_t p = a.begin(i) + 1; p < a.end(i); ++p) {
       if (a.indices[p] < a.indices[p - 1]) return std::max<int64_t>(columns, 1);

@@ -52,7 +52,7 @@ template <class Format> ZELK_INLINE eight_floats load_widened(const typename For
   std::memcpy(&codes, p, count * sizeof(*p));
   return Format::widen(codes);
 }
-ZELK_INLINE void store_halves(zelk_half *p, eight_floats x, int64_t count = 8) {
+ZELK_INLINE void store_halves(zelk_half *p, eight_floats x, int64_t count) {
   const __m128i halves = to_halves(x);
   std::memcpy(p, &halves, count * sizeof(*p));
 }
