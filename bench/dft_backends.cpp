@@ -7,7 +7,6 @@
 
 #include "bench/support/limits.h"
 #include "core/zelk_core_dft.h"
-#include "simd/element.h"
 
 namespace zelk::bench {
 

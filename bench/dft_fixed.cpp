@@ -1,12 +1,10 @@
 // Lengths with kernels of their own, raced against the backend that takes them otherwise.
-#include <algorithm>
 #include <cmath>
 #include <string>
 #include <vector>
 
 #include "bench/support/limits.h"
 #include "dft/backends.h"
-#include "simd/element.h"
 
 namespace zelk::bench {
 

@@ -1,5 +1,4 @@
 // Smoothers with a handle, and products into dense matrices, against reading as many bytes as the matrix has.
-#include "core/team.h"
 #include "core/zelk_core_settings.h"
 #include "zelk_avx2/sparse.h"
 

@@ -4,7 +4,6 @@
 #include "core/team.h"
 #include "core/zelk_core_handles.h"
 #include "core/zelk_core_settings.h"
-#include "rounding/products.h"
 
 using namespace zelk;
 using namespace zelk::bench;

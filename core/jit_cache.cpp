@@ -6,7 +6,6 @@
 #include <mutex>
 #include <new>
 
-#include "core/zelk_core.h"
 #include "core/zelk_core_jit.h"
 
 static constexpr int buckets = 4096;

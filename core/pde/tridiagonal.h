@@ -2,7 +2,6 @@
 // off-diagonals, and a mode adds its number to the diagonal.
 #pragma once
 
-#include "core/pde/stage.h"
 #include "frame/work.h"
 
 namespace zelk::pde {

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/memory.h"
 #include "core/sparse/drivers.h"
 #include "rounding/products.h"
 #include "sparse/kernels.h"

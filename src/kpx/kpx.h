@@ -17,7 +17,6 @@
 // exp(+2 pi i jk/n). Tables hold (cos, -sin) of the forward angle; inverse code conjugates where it uses them.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 namespace zelk {

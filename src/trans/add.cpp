@@ -1,6 +1,5 @@
 // Sums of two matrices, each as it lies, transposed, conjugated or both.
 #include "core/zelk_core.h"
-#include "core/zelk_core_trans.h"
 #include "trans/sums.h"
 #include "trans/trans.h"
 

@@ -12,7 +12,6 @@
 #include <thread>
 #include <vector>
 
-#include "core/zelk_core.h"
 #include "frame/barrier.h"
 
 // The members of a team count one another at a meeting: their number, or 0 when they disagree on it.

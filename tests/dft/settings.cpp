@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "core/zelk_core.h"
 #include "core/zelk_core_settings.h"
 #include "dft/node.h"
 

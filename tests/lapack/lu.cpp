@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 
-#include "core/zelk_core_settings.h"
 #include "tests/support/elements.h"
 #include "tests/support/guarded.h"
 #include "tests/support/matrix.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "blas/gemm/small/small.h"
-#include "dense/vectors.h"
 #include "frame/work.h"
 #include "rounding/scaling.h"
 #include "rounding/steps.h"

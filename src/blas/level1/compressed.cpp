@@ -1,5 +1,4 @@
 // Operations on a compressed vector and a full one. Entries are taken one after another, since positions may repeat.
-#include "dense/vectors.h"
 #include "rounding/orders.h"
 #include "rounding/terms.h"
 #include "zelk_avx2/level1.h"

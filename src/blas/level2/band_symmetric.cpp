@@ -2,7 +2,6 @@
 // rows and, mirrored, for its own element of y.
 #include "blas/level2/band.h"
 #include "core/zelk_core.h"
-#include "rounding/scaling.h"
 #include "zelk_avx2/level2.h"
 
 namespace zelk {

@@ -8,7 +8,6 @@
 #include "dft/engine.h"
 #include "dft/install.h"
 #include "dft/lines/lines.h"
-#include "dft/node.h"
 #include "dft/share.h"
 
 namespace zelk::dft {

@@ -5,7 +5,6 @@
 #include <bit>
 
 #include "dft/backends.h"
-#include "dft/compute.h"
 #include "dft/install.h"
 #include "dft/memory.h"
 #include "dft/node.h"

@@ -1,6 +1,5 @@
 // One long real transform of even length n, as a complex one of m = n/2 points.
 #include "dft/backends.h"
-#include "dft/compute.h"
 #include "dft/install.h"
 #include "dft/node.h"
 #include "dft/roots.h"

@@ -5,7 +5,6 @@
 
 #include "dft/backends.h"
 #include "dft/install.h"
-#include "dft/node.h"
 #include "dft/share.h"
 #include "dft/small/columns.h"
 #include "dft/spectrum.h"

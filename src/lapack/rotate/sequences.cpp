@@ -2,7 +2,6 @@
 // rotation needs as well stay in registers.
 #include "dense/columns.h"
 #include "dense/tile.h"
-#include "rounding/products.h"
 #include "zelk_avx2/lapack_rotations.h"
 
 namespace zelk {

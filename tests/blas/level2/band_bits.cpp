@@ -1,8 +1,6 @@
 // Band routines to the last bit: the order of every sum and what is rounded, told one row at a time.
 #include <gtest/gtest.h>
 
-#include <complex>
-
 #include "tests/blas/level1/vectors.h"
 #include "tests/support/elements.h"
 #include "zelk_avx2/level2.h"

@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "core/zelk_core_dft.h"
-#include "core/zelk_core_settings.h"
 #include "tests/support/dft_layout.h"
 #include "tests/support/fill.h"
 #include "tests/support/guarded.h"

@@ -1,6 +1,5 @@
 // Entries by coordinates: against the dense matrix that they stand for, through the kernels and through a handle.
 #include <limits>
-#include <numeric>
 
 #include "core/zelk_core_sparse.h"
 #include "sparse/kernels.h"

@@ -5,7 +5,6 @@
 #include "spblas/csr/orders.h"
 #include "tests/spblas/csr/rough.h"
 #include "tests/spblas/model.h"
-#include "tests/support/guarded.h"
 #include "zelk_avx2/spblas.h"
 
 namespace zelk::ZELK_WIDTH::test {
